@@ -56,6 +56,19 @@ size_t transfer(const char* action, const std::string& path, size_t size, Step s
   return done;
 }
 
+// A program may run without its standard streams. What is still printed there would go into the
+// file that has got such a number. So the file moves, and the number is taken for good.
+int awayFromStandardStreams(int descriptor) {
+  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int cause = errno;
+  const int nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+  if (nothing < 0 || dup2(nothing, descriptor) < 0) ::close(descriptor);
+  if (nothing > STDERR_FILENO) ::close(nothing);
+  errno = cause;
+  return moved;
+}
+
 // A file server first asks its client, who may have to send what he has written. Callers may hold a
 // lock meanwhile.
 constexpr std::chrono::seconds kPatienceWithLeases(2);
@@ -72,7 +85,7 @@ int openDescriptor(const std::string& path, int flags, unsigned permissions, int
         [&] { return ::openat(folder, path.c_str(), flags | O_CLOEXEC, permissions); });
     return descriptor >= 0 || errno != EWOULDBLOCK;
   });
-  return descriptor;
+  return awayFromStandardStreams(descriptor);
 }
 
 File::File(File&& other) noexcept
@@ -106,7 +119,7 @@ File File::temporary(const std::string& folder) {
   if (File file = tryOpen(place, O_TMPFILE | O_RDWR | O_EXCL, 0600)) return file;
   // Not every file system can make a file without a name.
   std::string name = joinPath(place, "tmpXXXXXX");
-  const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+  const int descriptor = awayFromStandardStreams(mkostemp(name.data(), O_CLOEXEC));
   if (descriptor < 0) fail("Cannot create a temporary file in", place);
   unlink(name.c_str());
   return {descriptor, std::move(place)};

@@ -99,6 +99,17 @@ TEST(File, OneThatIsKeptLeavesItsNumberToWhoeverHasItByNow) {
   EXPECT_EQ(close(number), 0);
 }
 
+TEST(File, NoneGetsTheNumberOfAStandardStreamThatIsClosed) {
+  const TemporaryFolder folder;
+  const File input(dup(STDIN_FILENO), "input");
+  close(STDIN_FILENO);
+  const File file = File::open(folder.write("file", ""), O_RDWR);
+  EXPECT_GT(file.descriptor(), STDERR_FILENO);
+  EXPECT_EQ(write(STDIN_FILENO, "printed", 7), 7);
+  EXPECT_EQ(file.size(), 0u);
+  dup2(input.descriptor(), STDIN_FILENO);
+}
+
 TEST(File, WritersWhoReplaceAFileTogetherAllSucceed) {
   const TemporaryFolder folder;
   const std::string path = folder.pathOf("shared");
