@@ -374,7 +374,7 @@ class ExpressionValidator {
         (isNumber(compared[0]->resultType.code) || isNumber(compared[1]->resultType.code)))
       takeAsNumbersIfOneIs(compared);
     // The first result tells the type. An INTEGER takes 0.5 from a number, but from no text. And
-    // CONCAT(IFNULL(?, 0), 'x') keeps 00501 as it is.
+    // SET zip = IFNULL(?, 0) stores 00501 as it is.
     if (isInteger(given.front()->resultType.code) || (compared.empty() && !keepsTexts_))
       takeAsNumbersIfOneIs(given);
   }
@@ -419,7 +419,8 @@ class ExpressionValidator {
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
   bool inCase_ = false;
-  bool keepsTexts_ = false;  // as they were given, for a text function around them
+  // As they were given. PHP sends a text as its marker is described: a date would lose its form.
+  bool keepsTexts_ = place_ == Place::kSetValue || place_ == Place::kValues;
 };
 
 }  // namespace

@@ -547,6 +547,12 @@ TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
         "ok");
     EXPECT_EQ(described, expected[number - 1]);
   }
+  // The column may take another text than a date, and in another form.
+  Statement update(connection);
+  update.prepare("UPDATE t SET s = IFNULL(?, p)");
+  SQLSMALLINT type = 0;
+  update(SQLDescribeParam(update, 1, &type, nullptr, nullptr, nullptr));
+  EXPECT_EQ(type, SQL_VARCHAR);
   SQLGUID guid{};
   query.bind(1, SQL_C_GUID, SQL_GUID, sizeof guid, &guid);
   EXPECT_EQ(query.run("SELECT * FROM t WHERE s = ?"), "error HY000");
