@@ -10,21 +10,32 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <vector>
 
 #include "platform/bytes.h"
 
 namespace platform {
 
+namespace {
+
+using Entry = posix_acl_xattr_entry;
+
+std::vector<Entry> entriesIn(std::string_view list) {
+  std::vector<Entry> entries;
+  for (std::size_t at = sizeof(posix_acl_xattr_header); at + sizeof(Entry) <= list.size();
+       at += sizeof(Entry))
+    entries.push_back(loadUnaligned<Entry>(&list[at]));
+  return entries;
+}
+
+}  // namespace
+
 std::string accessListHandedOver(std::string_view list, const FileStatus& old,
                                  const FileStatus& successor) {
-  using Entry = posix_acl_xattr_entry;
   constexpr std::uint32_t kNoId = ACL_UNDEFINED_ID;
   std::string result(list.substr(0, sizeof(posix_acl_xattr_header)));
   std::map<std::pair<std::uint16_t, std::uint32_t>, std::uint16_t> rights;
-  for (std::size_t at = result.size(); at + sizeof(Entry) <= list.size(); at += sizeof(Entry)) {
-    const auto entry = loadUnaligned<Entry>(&list[at]);
-    rights[{entry.e_tag, entry.e_id}] = entry.e_perm;
-  }
+  for (const Entry& entry : entriesIn(list)) rights[{entry.e_tag, entry.e_id}] = entry.e_perm;
 
   if (successor.st_uid != old.st_uid)
     rights[{ACL_USER, old.st_uid}] = rights[{ACL_USER_OBJ, kNoId}];
@@ -38,6 +49,26 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
     result.append(reinterpret_cast<const char*>(&entry), sizeof entry);
   }
   return result;
+}
+
+bool grantsNoMoreThan(std::string_view other, std::string_view list) {
+  if (list == other) return true;
+  if (list.empty() || other.empty()) return false;
+  const std::vector<Entry> most = entriesIn(other);
+  const auto limit = std::ranges::find(most, ACL_MASK, &Entry::e_tag);
+  return std::ranges::all_of(entriesIn(list), [&](const Entry& entry) {
+    if (entry.e_tag != ACL_USER && entry.e_tag != ACL_GROUP && entry.e_tag != ACL_GROUP_OBJ)
+      return true;
+    const int rights = entry.e_perm & (limit == most.end() ? ~0 : limit->e_perm);
+    // Several may have the same id, which stands for all that have none here.
+    bool isNamed = false;
+    for (const Entry& his : most) {
+      if (his.e_tag != entry.e_tag || his.e_id != entry.e_id) continue;
+      if (rights & ~his.e_perm) return false;
+      isNamed = true;
+    }
+    return isNamed || !rights;
+  });
 }
 
 bool hasRight(const Account& account, const std::string& path, int right) {

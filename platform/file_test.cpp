@@ -4,8 +4,10 @@
 #include <gmock/gmock.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 
 #include <functional>
@@ -84,6 +86,54 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
     EXPECT_EQ(memcmp(kept, &list, sizeof list), 0);
     EXPECT_EQ(FileStatus::of(each).st_mode & ALLPERMS, 0640u);
   }
+}
+
+// As by a service under systemd's PrivateUsers.
+TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
+  const TemporaryFolder folder;
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kUser = 4711, kGroup = 4712;
+  constexpr uint16_t kBoth = ACL_READ | ACL_WRITE;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, kBoth, kNoId},
+                                        {ACL_GROUP_OBJ, kBoth, kNoId},
+                                        {ACL_GROUP, kBoth, kGroup},
+                                        {ACL_MASK, kBoth, kNoId},
+                                        {ACL_OTHER, 0, kNoId}};
+  } ofFolder;
+  const auto replaced = [&](uint16_t groupsRights) {
+    const std::string path = folder.write("table", "old");
+    const struct {
+      uint32_t version = POSIX_ACL_XATTR_VERSION;
+      posix_acl_xattr_entry entries[6];
+    } list{.entries = {{ACL_USER_OBJ, kBoth, kNoId},
+                       {ACL_USER, kBoth, kUser},
+                       {ACL_GROUP_OBJ, kBoth, kNoId},
+                       {ACL_GROUP, groupsRights, kGroup},
+                       {ACL_MASK, kBoth, kNoId},
+                       {ACL_OTHER, 0, kNoId}}};
+    if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0) return -1;
+    const std::string ids = std::to_string(geteuid()), groups = std::to_string(getegid());
+    const pid_t child = fork();
+    if (child == 0) try {
+        if (unshare(CLONE_NEWUSER) != 0) _exit(1);
+        writeFile("/proc/self/setgroups", "deny");
+        writeFile("/proc/self/uid_map", ids + ' ' + ids + " 1");
+        writeFile("/proc/self/gid_map", groups + ' ' + groups + " 1");
+        replaceFile(path, "new");
+        _exit(0);
+      } catch (...) {
+        _exit(1);
+      }
+    int status = 0;
+    waitpid(child, &status, 0);
+    return status == 0 ? int(FileStatus::of(path).st_mode & ACCESSPERMS) : -1;
+  };
+  setxattr(folder.path().c_str(), "system.posix_acl_default", &ofFolder, sizeof ofFolder, 0);
+  const int mode = replaced(kBoth);
+  if (mode < 0) GTEST_SKIP() << "There are no access control lists or no user namespaces here.";
+  EXPECT_EQ(mode, 0660);
+  EXPECT_EQ(replaced(ACL_READ), 0600);  // or the group would get a right
 }
 
 TEST(File, OneThatIsKeptLeavesItsNumberToWhoeverHasItByNow) {

@@ -136,7 +136,10 @@ bool adoptProperties(int made, int model) {
   const FileStatus like = FileStatus::of(model);
   // Only root can give a file away.
   const bool sameOwner = fchown(made, like.st_uid, like.st_gid) == 0;
-  const bool sameGroup = sameOwner || fchown(made, -1, like.st_gid) == 0;
+  // A service with users of its own, as of systemd's PrivateUsers, can neither give others a file
+  // nor name them in a list. They keep what the folder gives them.
+  const bool sameGroup =
+      sameOwner || fchown(made, -1, like.st_gid) == 0 || FileStatus::of(made).st_gid == like.st_gid;
   Attributes wanted = attributesOf(model);
   const auto list = wanted.find(kAccessListAttribute);
   const bool hasList = list != wanted.end();
@@ -146,7 +149,7 @@ bool adoptProperties(int made, int model) {
   mode_t mode = like.st_mode & ACCESSPERMS;
   // With a list, the group's bits are the limit for everyone whom it names, and no right of the
   // group's.
-  if (accessListIn(given) != accessListIn(wanted)) {
+  if (!grantsNoMoreThan(accessListIn(wanted), accessListIn(given))) {
     mode &= S_IRWXU;
   } else if (!sameGroup && !hasList) {
     mode = withoutGroupPrivilege(mode);
