@@ -153,7 +153,7 @@ class ExpressionValidator {
     switch (exp.type) {
       case SqlExpType::kVal: value(exp, within); break;
       case SqlExpType::kScalar: call(exp, within); break;
-      case SqlExpType::kCase: caseExpression(exp); break;
+      case SqlExpType::kCase: caseExpression(exp, within); break;
       default: arithmetic(exp);
     }
     inSetFunction_ = wasInSetFunction;
@@ -196,7 +196,7 @@ class ExpressionValidator {
     }
   }
 
-  void caseExpression(SqlValExp& exp) {
+  void caseExpression(SqlValExp& exp, Within within) {
     const SqlCase& node = *exp.caseExp;
     rules_.caseExpression.raise(SqlExpType::kCase);
     const bool wasInCase = std::exchange(inCase_, true);
@@ -209,7 +209,7 @@ class ExpressionValidator {
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
     inCase_ = wasInCase;
     takeAsNumbersIfOneIs(resultsOfChoice(exp));
-    describeAsDatesIfOneIs(resultsOfChoice(exp));
+    describeAsDatesIfOneIs(resultsOfChoice(exp), within);
   }
 
   // For values of which one is given or compared with another.
@@ -220,7 +220,8 @@ class ExpressionValidator {
 
   // So that a text beside a date comes as the date that it says, with its time of day. If all the
   // others are DATEs, it may be one, too.
-  void describeAsDatesIfOneIs(const std::vector<SqlValExp*>& values) const {
+  void describeAsDatesIfOneIs(const std::vector<SqlValExp*>& values, Within within) const {
+    if (keepsTexts_ && within != Within::kArithmetic) return;
     SqlTypeInfo type = kMarkerBesideDate;
     type.code = 0;
     for (const SqlValExp* value : values)
@@ -357,7 +358,7 @@ class ExpressionValidator {
     usage_ = usage;
     const std::vector<SqlValExp*> given = resultsOfChoice(exp);
     takeArgumentsAsNumbers(node, given);
-    if (!keepsTexts_ || within == Within::kArithmetic) describeAsDatesIfOneIs(given);
+    describeAsDatesIfOneIs(given, within);
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }

@@ -548,11 +548,13 @@ TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
     EXPECT_EQ(described, expected[number - 1]);
   }
   // The column may take another text than a date, and in another form.
-  Statement update(connection);
-  update.prepare("UPDATE t SET s = IFNULL(?, p)");
-  SQLSMALLINT type = 0;
-  update(SQLDescribeParam(update, 1, &type, nullptr, nullptr, nullptr));
-  EXPECT_EQ(type, SQL_VARCHAR);
+  for (const char* choice : {"IFNULL(?, p)", "CASE WHEN k > 1 THEN ? ELSE p END"}) {
+    Statement update(connection);
+    update.prepare("UPDATE t SET s = " + std::string(choice));
+    SQLSMALLINT type = 0;
+    update(SQLDescribeParam(update, 1, &type, nullptr, nullptr, nullptr));
+    EXPECT_EQ(type, SQL_VARCHAR) << choice;
+  }
   SQLGUID guid{};
   query.bind(1, SQL_C_GUID, SQL_GUID, sizeof guid, &guid);
   EXPECT_EQ(query.run("SELECT * FROM t WHERE s = ?"), "error HY000");
