@@ -80,7 +80,10 @@ platform::File ChangeMark::open(bool& isNew) const {
 
 bool ChangeMark::tryTake() {
   if (file_) return true;
-  if (!isOnNetwork_ && !platform::areProcessesHidden()) return true;
+  // Others may not see our process although we see theirs, as services under systemd's ProtectProc.
+  // They have made the file.
+  if (!isOnNetwork_ && !platform::areProcessesHidden() && !platform::pathExists(path()))
+    return true;
   bool isNew = false;
   platform::File file = open(isNew);
   if (!file) {
@@ -126,8 +129,9 @@ void ChangeMark::leave() {
   file_ = {};
 }
 
-bool ChangeMark::isTaken() const {
-  return platform::isRecordLocked(platform::FileStatus::ofEntry(path()));
+bool ChangeMark::mayBeTaken() const {
+  const auto file = platform::FileStatus::ofEntry(path());
+  return !file || platform::isRecordLocked(file);
 }
 
 }  // namespace engine

@@ -3,7 +3,8 @@
 // - on a file system of a network, where it doesn't reach the other machines. Where a record lock
 //   doesn't either, only one machine may change the folder (machine_claim.h).
 // - where users can't see each other's processes (hidepid), and so couldn't tell who changes the
-//   folder from a stranger who only locks it.
+//   folder from a stranger who only locks it. That may be so for some of them alone, so once they
+//   have made the file, all take its lock.
 //
 // It lies on a file in the folder that only those can open who may write there.
 #pragma once
@@ -35,8 +36,8 @@ class ChangeMark {
   void confirm();
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
-  // Whether anybody on this machine has it.
-  bool isTaken() const;
+  // Whether anybody on this machine has it, or would have it if there were its file.
+  bool mayBeTaken() const;
 
  private:
   std::string path() const;

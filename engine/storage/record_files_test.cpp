@@ -9,6 +9,7 @@
 #include "engine/base/connection.h"
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
+#include "platform/lock_holders.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -174,6 +175,18 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
     platform::writeFile(file_.path, content);
     EXPECT_THROW(readAll(), Failure);
   }
+}
+
+TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotSeeItsProcess) {
+  const std::string mark = folder_.write(".change", "");
+  const auto isMarked = [&] {
+    return platform::isRecordLocked(platform::FileStatus::ofEntry(mark));
+  };
+  {
+    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
+    EXPECT_TRUE(isMarked());
+  }
+  EXPECT_FALSE(isMarked());
 }
 
 TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
