@@ -101,6 +101,7 @@ void transformStatementSemantics(XmTree& tree, SqlStmtNode& root) {
   TRACE(TM_CALL, "dam_transform_stmt_semantics() called.");
   for (SqlCond* cond : nodesOf<SqlCond>(&root)) transformSimpleCondition(tree, *cond);
   rewriteAllConditions(root, [&](SqlLogicExp* exp) {
+    splitNotBetween(tree, exp);
     return moveSubqueriesBack(tree, transformAndToBetween(tree, exp));
   });
 }

@@ -9,7 +9,7 @@ namespace engine {
 
 // ---- Before validation
 
-// Leaves no NOT node, and no NOT bit on an ordering comparison or a BETWEEN.
+// Leaves no NOT node, and no NOT bit on an ordering comparison.
 SqlLogicExp* transformNotExpression(XmTree& tree, SqlLogicExp* exp);
 // Spells out as comparisons the lists of IN, and those of ALL, SOME and ANY that hold expressions.
 SqlLogicExp* transformInCondition(XmTree& tree, SqlLogicExp* exp);
@@ -22,6 +22,8 @@ void modifyScalarExpression(XmTree& tree, SqlScalarCall& call);
 
 // Puts the column on the left, decides the comparison's type and gives it to markers and literals.
 void transformSimpleCondition(XmTree& tree, SqlCond& cond);
+// a NOT BETWEEN 1 AND 5 becomes a < 1 OR a > 5, both compared in the type of the BETWEEN.
+void splitNotBetween(XmTree& tree, SqlLogicExp* exp);
 // Merges neighbours that bound one column from both sides.
 SqlLogicExp* transformAndToBetween(XmTree& tree, SqlLogicExp* exp);
 // Puts plain comparisons before the first condition with a correlated subquery, which they may

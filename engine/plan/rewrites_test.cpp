@@ -18,6 +18,7 @@ class NormalFormTest : public testing::Test {
         parseStatement(nullptr, tree_, platform::toUtf16("SELECT 1 FROM t WHERE " + condition))
             ->where;
     exp = transformInCondition(tree_, transformNotExpression(tree_, exp));
+    splitNotBetween(tree_, exp);
     const SqlSetOfCondLists* set = generateConditionLists(tree_, exp, type, limit);
     if (!set) return "none";
     std::string text;

@@ -180,6 +180,22 @@ void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
   }
 }
 
+void splitNotBetween(XmTree& tree, SqlLogicExp* exp) {
+  constexpr uint32_t kNotBetween = kOpNot | kOpBetween;
+  for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
+    const SqlCond* const cond = node->cond;
+    if (!cond || (cond->op & kNotBetween) != kNotBetween) continue;
+    const auto side = [&](uint32_t op, SqlValExp* bound) {
+      SqlCond* comparison = makeCondition(tree, op, cond->left, bound);
+      comparison->compareType = cond->compareType;
+      reverseConditionIfNeeded(*comparison);
+      return makeLogicExpression(tree, comparison);
+    };
+    *node = *makeLogicExpression(tree, SqlLogicType::kOr, side(kOpLess, cond->right),
+                                 side(kOpGreater, cond->third));
+  }
+}
+
 SqlLogicExp* transformAndToBetween(XmTree& tree, SqlLogicExp* exp) {
   if (!exp || exp->cond) return exp;
   const Operands operands = chainOperands(exp, exp->type);

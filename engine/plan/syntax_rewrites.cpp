@@ -25,7 +25,6 @@ SqlValExp* reused(XmTree& tree, SqlValExp* operand) {
 //
 //   NOT (a < 1 OR b LIKE 'x')   becomes   a >= 1 AND b NOT LIKE 'x'
 //   NOT a = ALL (...)           becomes   a <> ANY (...)
-//   a NOT BETWEEN 1 AND 5       becomes   a < 1 OR a > 5
 SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
   for (; exp->type == SqlLogicType::kNot; exp = exp->left) negated = !negated;
   if (!exp->cond) {
@@ -41,12 +40,9 @@ SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
       cond.op ^= quantifier | (quantifier == kOpAll ? kOpAny : kOpAll);
     }
   }
-  if (!(cond.op & kOpNot)) return exp;
   // The opposite of an ordering has just the other bits of <, = and >.
-  if (cond.op & (kOpLess | kOpGreater)) cond.op ^= kOpNot | kOpComparison;
-  if (!(cond.op & kOpBetween)) return exp;
-  return makeLogicExpression(tree, SqlLogicType::kOr, leaf(tree, kOpLess, cond.left, cond.right),
-                             leaf(tree, kOpGreater, reused(tree, cond.left), cond.third));
+  if (cond.op & kOpNot && cond.op & (kOpLess | kOpGreater)) cond.op ^= kOpNot | kOpComparison;
+  return exp;
 }
 
 bool holdsExpression(const SqlUpdateSetList* row) {

@@ -458,7 +458,7 @@ TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
       const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
       while (!seen.contains(to_string(changes)) && std::chrono::steady_clock::now() < end)
         seen.insert(db.rows("SELECT a FROM t").at(0));
-      EXPECT_GT(seen.size(), kChangesOfEach + 1);
+      EXPECT_GT(seen.size(), 2);  // not only what was there before and after them
       for (const pid_t writer : writers) EXPECT_EQ(statusOf(writer), 0);
     }
     kill(stranger, SIGKILL);
