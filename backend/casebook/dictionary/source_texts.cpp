@@ -3,6 +3,7 @@
 // encoding.
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/data_source_record.h"
@@ -62,7 +63,8 @@ void requireIn(const std::string& encoding, std::string_view text) {
   refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), encoding});
 }
 
-// Calls `visit` with each name, label and attribute of a dictionary.
+// Calls `visit` with each name, label and attribute of a dictionary. Variables may share a large
+// table of labels, which is walked once.
 template <typename Visit>
 void forEachText(const DORV_DataSource& source, Visit visit) {
   if (source.GetLabel()) visit(source.GetLabel());
@@ -79,10 +81,12 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
     }
   };
   visitAttributes(source.GetAttributes());
+  std::set<DORV_VLImplPointer> walked;
   for (const DORV_Variable& variable : WholeDictionary::variables(source)) {
     visit(variable.GetName());
     if (variable.GetLabel()) visit(variable.GetLabel());
     visitAttributes(variable.GetAttributes());
+    if (!walked.insert(variable.GetValueLabels()).second) continue;
     DORV_ValueLabelMap labels(variable.GetValueLabels());
     std::string value;
     const char* label = nullptr;
