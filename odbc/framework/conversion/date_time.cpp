@@ -125,10 +125,14 @@ bool readClock(std::string_view text, Fields& fields) {
 }
 
 // Whether a date or a time ends in a zone, as 2024-11-29+02:00, 13:05+02:00 and 13:05:09-0800 do.
-// Only that of UTC may be left out. In 2024-11-29-13.05.09 the last sign stands before a time.
+// Only that of UTC may be left out. A sign within a whole time, as in 13-05-09, or before it, as in
+// 2024-11-29-13:05:09, begins no zone, nor does the last one in 2024-11-29-13.05.
 bool endsInOtherZone(std::string_view text) {
+  const bool hasWholeTime = text.size() >= kTimestampTextLength &&
+                            text[kTimeInTimestamp + 2] == text[kTimeInTimestamp + 5];
   const size_t sign = text.find_last_of("+-");
-  if (sign == text.npos || sign < kDateTextLength) return false;
+  if (sign == text.npos || sign < (hasWholeTime ? kTimestampTextLength : kDateTextLength))
+    return false;
   const std::string_view zone = text.substr(sign + 1);
   return zone.find('.') == zone.npos && zone.find_first_not_of("0:") != zone.npos;
 }

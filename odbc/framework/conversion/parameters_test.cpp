@@ -126,6 +126,8 @@ TEST(Parameters, DatesTimesAndIntervals) {
          {text("2002-05-15T10:11:12-0800"), {SQL_TYPE_TIMESTAMP}, kTimestamp, "22018", "22008"},
          {text("2002-05-15+02:00"), {SQL_TYPE_TIMESTAMP}, kTimestamp, "22018", "22008"},
          {text("2002-05-15-10.11.12"), {SQL_TYPE_TIMESTAMP}, kTimestamp, "2002,5,15,10,11,12,0"},
+         {text("2002-05-15-10:11:12"), {SQL_TYPE_TIMESTAMP}, kTimestamp, "2002,5,15,10,11,12,0"},
+         {text("2002-05-15 10-11-12"), {SQL_TYPE_TIMESTAMP}, kTimestamp, "2002,5,15,10,11,12,0"},
          {text("2002-05-15 10:11:12+0000"), {SQL_TYPE_DATE}, kDate, "22003", "2002,5,15 01S07"},
          {text("1709208309"), {SQL_TYPE_DATE}, kDate, "22018", "22008"},
          {interval(SQL_C_INTERVAL_DAY_TO_SECOND, {3, 4, 5, 6, 500'000'000}),
