@@ -52,23 +52,32 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
 }
 
 bool grantsNoMoreThan(std::string_view other, std::string_view list) {
-  if (list == other) return true;
   if (list.empty() || other.empty()) return false;
-  const std::vector<Entry> most = entriesIn(other);
-  const auto limit = std::ranges::find(most, ACL_MASK, &Entry::e_tag);
-  return std::ranges::all_of(entriesIn(list), [&](const Entry& entry) {
-    if (entry.e_tag != ACL_USER && entry.e_tag != ACL_GROUP && entry.e_tag != ACL_GROUP_OBJ)
-      return true;
-    const int rights = entry.e_perm & (limit == most.end() ? ~0 : limit->e_perm);
-    // Several may have the same id, which stands for all that have none here.
-    bool isNamed = false;
-    for (const Entry& his : most) {
-      if (his.e_tag != entry.e_tag || his.e_id != entry.e_id) continue;
-      if (rights & ~his.e_perm) return false;
-      isNamed = true;
+  const auto isNamed = [](const Entry& entry) {
+    return entry.e_tag == ACL_USER || entry.e_tag == ACL_GROUP || entry.e_tag == ACL_GROUP_OBJ;
+  };
+  const std::vector<Entry> most = entriesIn(other), given = entriesIn(list);
+  int limit = ACL_READ | ACL_WRITE;  // folders also grant the right to search them
+  int ofAnybody = 0;
+  for (const Entry& entry : most) {
+    if (entry.e_tag == ACL_MASK) limit &= entry.e_perm;
+    if (entry.e_tag == ACL_OTHER) ofAnybody = entry.e_perm & (ACL_READ | ACL_WRITE);
+  }
+  for (const Entry& entry : given)
+    if (isNamed(entry)) ofAnybody |= entry.e_perm & limit;
+
+  // Several may have the same id, which stands for all that have none here, so the order has to do.
+  auto next = std::ranges::find_if(given, isNamed);
+  for (const Entry& his : most) {
+    if (!isNamed(his)) continue;
+    if (next != given.end() && next->e_tag == his.e_tag && next->e_id == his.e_id &&
+        next->e_perm == his.e_perm) {
+      next = std::find_if(next + 1, given.end(), isNamed);
+    } else if (ofAnybody & ~his.e_perm) {
+      return false;  // he may have been named to be kept out
     }
-    return isNamed || !rights;
-  });
+  }
+  return next == given.end();
 }
 
 bool hasRight(const Account& account, const std::string& path, int right) {

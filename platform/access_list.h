@@ -20,8 +20,8 @@ inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 std::string accessListHandedOver(std::string_view list, const FileStatus& old,
                                  const FileStatus& successor);
 
-// Whether nobody whom `list` names has a right by it that he hasn't by the other one, if a file
-// gets the same mode with it. An empty one names nobody, and can't be compared.
+// Whether nobody has a right by `list` that he hasn't by the other one, if a file gets the same
+// mode with it. False if that can't be told. An empty one can't be compared.
 bool grantsNoMoreThan(std::string_view other, std::string_view list);
 
 // Whether the account may write the file or folder, or search the folder, by its permissions and

@@ -101,13 +101,13 @@ TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
                                         {ACL_MASK, kBoth, kNoId},
                                         {ACL_OTHER, 0, kNoId}};
   } ofFolder;
-  const auto replaced = [&](uint16_t groupsRights) {
+  const auto replaced = [&](uint16_t usersRights, uint16_t groupsRights) {
     const std::string path = folder.write("table", "old");
     const struct {
       uint32_t version = POSIX_ACL_XATTR_VERSION;
       posix_acl_xattr_entry entries[6];
     } list{.entries = {{ACL_USER_OBJ, kBoth, kNoId},
-                       {ACL_USER, kBoth, kUser},
+                       {ACL_USER, usersRights, kUser},
                        {ACL_GROUP_OBJ, kBoth, kNoId},
                        {ACL_GROUP, groupsRights, kGroup},
                        {ACL_MASK, kBoth, kNoId},
@@ -130,10 +130,11 @@ TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
     return status == 0 ? int(FileStatus::of(path).st_mode & ACCESSPERMS) : -1;
   };
   setxattr(folder.path().c_str(), "system.posix_acl_default", &ofFolder, sizeof ofFolder, 0);
-  const int mode = replaced(kBoth);
+  const int mode = replaced(kBoth, kBoth);
   if (mode < 0) GTEST_SKIP() << "There are no access control lists or no user namespaces here.";
   EXPECT_EQ(mode, 0660);
-  EXPECT_EQ(replaced(ACL_READ), 0600);  // or the group would get a right
+  EXPECT_EQ(replaced(kBoth, ACL_READ), 0600);  // or the group would get a right
+  EXPECT_EQ(replaced(0, kBoth), 0600);         // or the user would, as one of the group
 }
 
 TEST(File, OneThatIsKeptLeavesItsNumberToWhoeverHasItByNow) {

@@ -143,13 +143,15 @@ bool adoptProperties(int made, int model) {
   Attributes wanted = attributesOf(model);
   const auto list = wanted.find(kAccessListAttribute);
   const bool hasList = list != wanted.end();
+  const std::string oldList = accessListIn(wanted);
   if (hasList) list->second = accessListHandedOver(list->second, like, FileStatus::of(made));
   const Attributes given = setAttributes(made, wanted);
 
   mode_t mode = like.st_mode & ACCESSPERMS;
   // With a list, the group's bits are the limit for everyone whom it names, and no right of the
   // group's.
-  if (!grantsNoMoreThan(accessListIn(wanted), accessListIn(given))) {
+  if (accessListIn(given) != accessListIn(wanted) &&
+      !grantsNoMoreThan(oldList, accessListIn(given))) {
     mode &= S_IRWXU;
   } else if (!sameGroup && !hasList) {
     mode = withoutGroupPrivilege(mode);
