@@ -86,6 +86,9 @@ bool ChangeMark::tryTake() {
     return true;
   bool isNew = false;
   platform::File file = open(isNew);
+  // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
+  // lock, or the detour, so nobody else needs that file now.
+  if (!file && errno == EACCES && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open(isNew);
   if (!file) {
     if (!isOnNetwork_) return true;
     const std::string cause = platform::systemErrorText(errno);
