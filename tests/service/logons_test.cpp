@@ -1,11 +1,13 @@
 // Authentication, administration requests, logons and what a logon tells its client.
 #include <grp.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
 
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "tests/service/service_fixture.h"
@@ -263,6 +265,26 @@ TEST(Configuration, OneThatOthersCanWriteFollowsItsFolderOfTables) {
   files::create_symlink(old, data);
   chmod(old.c_str(), 0755);
   EXPECT_THAT(REFUSAL_OF(insert.execute()), HasSubstr("but not " + data));
+}
+
+// The folder may get its number back at once, or another first.
+TEST(Configuration, ADaemonThatHasClosedAllFilesFindsItsSharedFolderAgain) {
+  const SharedSite site("", "", "");
+  platform::File lower = platform::File::open("/dev/null");
+  Session session(site);
+  session.execute("CREATE TABLE t (id INTEGER)");
+  const auto closeFolder = [&] {
+    const std::string data = site.folder.pathOf("data");
+    for (int number = 0; number < 1000; ++number)
+      if (platform::FileStatus::of(number).isSameFile(platform::FileStatus::of(data)))
+        close(number);
+  };
+  closeFolder();
+  session.execute("INSERT INTO t VALUES (1)");
+  closeFolder();
+  lower = {};
+  session.execute("INSERT INTO t VALUES (2)");
+  EXPECT_THAT(session.rows("SELECT * FROM t"), ElementsAre("1", "2"));
 }
 
 TEST(Configuration, AMechanismStartsWithAFunctionOfItsOwnLibrary) {

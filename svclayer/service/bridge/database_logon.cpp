@@ -258,14 +258,18 @@ void BREMDBLOGON::followSharedFolder(const Settings& dataSource) {
   const std::string path = sharedFolder->path();
   const int number = sharedFolder->descriptor();  // by which the engine knows it
   if (platform::FileStatus::of(path).isSameFile(platform::FileStatus::of(number))) return;
-  const platform::File folder = openSharedFolder(dataSource, path);
   // A program that becomes a daemon has closed it, and may have given the number away.
-  const int found = sharedFolder.isOpen() ? dup3(folder.descriptor(), number, O_CLOEXEC)
-                                          : fcntl(folder.descriptor(), F_DUPFD_CLOEXEC, number);
-  platform::KeptFile next(platform::File(found, path));
-  if (found != number)
+  const bool isOpen = sharedFolder.isOpen();
+  platform::File next = openSharedFolder(dataSource, path);
+  if (next.descriptor() != number) {
+    const int found = isOpen ? dup3(next.descriptor(), number, O_CLOEXEC)
+                             : fcntl(next.descriptor(), F_DUPFD_CLOEXEC, number);
+    next = platform::File(found, path);
+  }
+  if (next.descriptor() != number)
     BREMERROR_Raise(message::kStepFailed, "the program has closed " + path + ". Connect again");
-  sharedFolder = std::move(next);
+  sharedFolder->release();  // the number is the next one's
+  sharedFolder = platform::KeptFile(std::move(next));
 }
 
 // A user must not read "/proc/self/fd/7/t.csv".
