@@ -17,7 +17,8 @@ class KeptFile {
       : file_(std::move(file)), opened_(FileStatus::of(file_.descriptor())) {}
   KeptFile(KeptFile&&) = default;
   KeptFile& operator=(KeptFile&& other) noexcept {
-    if (!isOpen()) file_.release();
+    // The same file may have got the same number once more.
+    if (!isOpen() || file_.descriptor() == other.file_.descriptor()) file_.release();
     file_ = std::move(other.file_);
     opened_ = other.opened_;
     return *this;

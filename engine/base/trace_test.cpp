@@ -66,6 +66,15 @@ TEST_F(Trace, GoesOnInANewFileSoonAfterItWasMoved) {
   EXPECT_THAT(written(), EndsWith("next\n"));
 }
 
+TEST_F(Trace, GoesOnAfterTheProgramHasClosedItsFile) {
+  lfds_trace_setup({.file = file, .verbosity = 2});
+  for (const char* line : {"first", "second", "third"}) {
+    TRACE(TM_ERROR, line);
+    EXPECT_THAT(written(), EndsWith(line + std::string("\n")));
+    close(context.trace.file.descriptor());  // the next one gets its number
+  }
+}
+
 // As in a program that closes all files and becomes a daemon.
 TEST_F(Trace, TheNumberOfItsFileMayBeAnotherFilesByNow) {
   lfds_trace_setup({.file = file, .verbosity = 2});

@@ -268,7 +268,6 @@ void BREMDBLOGON::followSharedFolder(const Settings& dataSource) {
   }
   if (next.descriptor() != number)
     BREMERROR_Raise(message::kStepFailed, "the program has closed " + path + ". Connect again");
-  sharedFolder->release();  // the number is the next one's
   sharedFolder = platform::KeptFile(std::move(next));
 }
 
