@@ -193,7 +193,9 @@ TEST(Cipher, AFirstUseWithoutDescriptorsDoesntSpoilTheNext) {
   });
 }
 
-#ifndef __SANITIZE_THREAD__  // which doesn't follow a process with threads into its child
+// The thread sanitizer doesn't follow a process with threads into its child, and the address
+// sanitizer may leave its own lock for memory taken there.
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__)
 TEST(Cipher, AChildForkedWithinTheFirstUseCanUseItToo) {
   // The first use takes some milliseconds.
   for (int delay = 0; delay < 4000; delay += 250) {
