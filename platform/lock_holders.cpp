@@ -44,6 +44,15 @@ std::vector<Lock> locksOn(const FileStatus& file) {
   return locks;
 }
 
+// A user namespace may show all users that it leaves out under the same number.
+bool areUsersLeftOut() {
+  const std::string all = "4294967295";
+  const auto lacksSome = [&](const char* map) {
+    return tryReadFile(map).value_or(all).find(all) == std::string::npos;
+  };
+  return lacksSome("/proc/self/uid_map") || lacksSome("/proc/self/gid_map");
+}
+
 std::string fileOf(int process, const char* name) {
   return tryReadFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
 }
@@ -70,6 +79,7 @@ LockHolder describeHolder(const Lock& lock) {
     if (key == "Threads:" && words >> threads) holder.isDead |= state == 'Z' && threads <= 1;
   }
   holder.isStopped = state == 'T' || state == 't';
+  if (areUsersLeftOut()) holder.accounts.clear();
   return holder;
 }
 
@@ -93,8 +103,9 @@ bool isRecordLocked(const FileStatus& file) {
   });
 }
 
-bool areProcessesHidden() {
+bool areAccountsHidden() {
   static const bool hidden = [] {
+    if (areUsersLeftOut()) return true;
     std::istringstream mounts(tryReadFile("/proc/self/mounts").value_or(""));
     for (std::string line; std::getline(mounts, line);)
       if (line.find(" /proc proc ") != line.npos && line.find("hidepid=") != line.npos) return true;

@@ -80,10 +80,9 @@ platform::File ChangeMark::open(bool& isNew) const {
 
 bool ChangeMark::tryTake() {
   if (file_) return true;
-  // Others may not see our process although we see theirs, as services under systemd's ProtectProc.
-  // They have made the file.
-  if (!isOnNetwork_ && !platform::areProcessesHidden() && !platform::pathExists(path()))
-    return true;
+  // Others may not see who we are although we see them, as services under systemd's ProtectProc or
+  // PrivateUsers. They have made the file.
+  if (!isOnNetwork_ && !platform::areAccountsHidden() && !platform::pathExists(path())) return true;
   bool isNew = false;
   platform::File file = open(isNew);
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's

@@ -2,9 +2,9 @@
 //
 // - on a file system of a network, where it doesn't reach the other machines. Where a record lock
 //   doesn't either, only one machine may change the folder (machine_claim.h).
-// - where users can't see each other's processes (hidepid), and so couldn't tell who changes the
-//   folder from a stranger who only locks it. That may be so for some of them alone, so once they
-//   have made the file, all take its lock.
+// - where users can't see each other's accounts (lock_holders.h), and so couldn't tell who changes
+//   the folder from a stranger who only locks it. That may be so for some of them alone, so once
+//   they have made the file, all take its lock.
 //
 // It lies on a file in the folder that only those can open who may write there.
 #pragma once

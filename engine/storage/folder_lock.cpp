@@ -205,7 +205,7 @@ std::vector<platform::LockHolder> FolderLock::holders() const {
 bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
   const auto holders = platform::lockHolders(folder_.descriptor());
   // Of those who can't be told, whoever changes the folder has it marked.
-  const bool isUnmarked = platform::areProcessesHidden() && !mark_.mayBeTaken();
+  const bool isUnmarked = platform::areAccountsHidden() && !mark_.mayBeTaken();
   const auto isStranger = [&](const platform::LockHolder& holder) {
     return holder.process != getpid() &&
            (holder.isDead || (holder.accounts.empty() && isUnmarked) ||
