@@ -4,8 +4,10 @@
 
 #include <odbcinst.h>
 #include <sqlext.h>
+#include <sys/file.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <functional>
 
@@ -13,6 +15,7 @@
 #include "odbc/dialogs/ini_backup.h"
 #include "odbc/framework/connection/workarounds.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -88,6 +91,30 @@ void checkValue(const std::string& keyword, const std::string& value) {
     refuse("is too long: odbc.ini has room for " + std::to_string(room) + " bytes.");
 }
 
+// Setups take turns at odbc.ini, and so does make_data_source. The installer empties the file and
+// writes it anew at every step, so whoever read it meanwhile would take a part of it for all, and
+// lose the rest.
+class Turn {
+ public:
+  Turn() : file_(platform::File::tryOpen(dataSourcesFile(), O_RDWR | O_CREAT, kUsual)) {
+    constexpr std::chrono::seconds kPatience(10);
+    try {
+      if (!file_ || file_.tryLock(platform::File::Lock::kExclusive, kPatience)) return;
+    } catch (const std::system_error&) {
+      return;  // a file server without locks
+    }
+    throw Refusal(ODBC_ERROR_REQUEST_FAILED, "Somebody else is changing " + file_.path() + '.');
+  }
+  Turn(const Turn&) = delete;
+  // The application may have forked, and so copied the descriptor.
+  ~Turn() { platform::changeFileLock(file_.descriptor(), LOCK_UN); }
+
+ private:
+  static constexpr unsigned kUsual = 0666;
+
+  platform::File file_;
+};
+
 bool erase(const std::string& name) { return installerRemoveDsn(name) && !installerReadDsn(name); }
 
 // Gives the section in the file the name and the values of `wanted`, and answers whether it has
@@ -154,6 +181,7 @@ BaseSetup::BaseSetup(int request, std::string driver, const char* attributes)
   checkValue("Driver", driver_);
 
   const Section given = parseAttributes(attributes, request != ODBC_ADD_DSN);
+  const Turn turn;
   initialName_ = given.value(field::kName);
   stored_ = readOwn(initialName_).value_or(Section{initialName_});
   values_.fields[field::kName] = initialName_ = stored_.name;
@@ -183,6 +211,7 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 }
 
 void BaseSetup::remove() const {
+  const Turn turn;
   checkName(initialName_);
   if (!installerReadDsn(initialName_)) {
     UWORD mode = ODBC_BOTH_DSN;
@@ -200,6 +229,11 @@ void BaseSetup::remove() const {
 
 bool BaseSetup::isRename(const std::string& name) const {
   return !initialName_.empty() && !equalsIgnoreCase(name, initialName_);
+}
+
+void BaseSetup::write() {
+  const Turn turn;
+  write(values_);
 }
 
 void BaseSetup::write(const Message& values) {
@@ -244,6 +278,7 @@ Message BaseSetup::sheetRequest() const {
 }
 
 Message BaseSetup::save(const Message& values) try {
+  const Turn turn;
   const std::string name = values[field::kName];
   const bool isMeantToBeNew = !wasSaved_ && (request_ == ODBC_ADD_DSN || initialName_.empty());
   if (isMeantToBeNew && !values.has(field::kMayReplace) && readOwn(name))

@@ -37,7 +37,7 @@ class BaseSetup {
 
   void remove() const;
   // Writes the values as they are.
-  void write() { write(values_); }
+  void write();
 
   // What the sheet begins with, and the answer when it wants its values saved.
   Message sheetRequest() const;

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -186,6 +188,24 @@ TEST(Setup, ADiskThatFillsCutsNoOtherDataSourceOff) {
   std::signal(SIGXFSZ, handler);
   EXPECT_THAT(outcome, HasSubstr("cannot be written"));
   EXPECT_EQ(platform::readFile(settings.pathOf("user.ini")), before);
+}
+
+TEST(Setup, SeveralAtOnceLoseNothing) {
+  const Settings& settings = Settings::reset(kOld);
+  const std::string names = "123";
+  std::vector<pid_t> setups;
+  for (const char name : names) {
+    setups.push_back(fork());
+    if (setups.back() == 0) _exit(config(ODBC_ADD_DSN, std::string("DSN=New") + name) != "ok");
+  }
+  for (const pid_t setup : setups) {
+    int status = -1;
+    waitpid(setup, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_THAT(settings.content(), testing::StartsWith("[Old] Driver=Ours Host=/a.ini"));
+  for (const char name : names)
+    EXPECT_THAT(settings.content(), HasSubstr(std::string("[New") + name + "] Driver=Ours "));
 }
 
 TEST(Setup, AReadOnlyFileStaysAsItIs) {
