@@ -76,6 +76,8 @@ constexpr ServiceMessage kNoClassPath{ServiceMessage::kBridge, 15};
 constexpr ServiceMessage kJavaReady{ServiceMessage::kBridge, 16};
 constexpr ServiceMessage kJavaOfOthers{ServiceMessage::kBridge, 17};
 constexpr ServiceMessage kJavaLeftBehind{ServiceMessage::kBridge, 18};
+constexpr ServiceMessage kFolderClosed{ServiceMessage::kBridge, 19, protocol::Component::Bridge,
+                                       "08S01"};
 constexpr ServiceMessage kTestMessage{94, 499};
 
 }  // namespace message

@@ -285,6 +285,11 @@ TEST(Configuration, ADaemonThatHasClosedAllFilesFindsItsSharedFolderAgain) {
   lower = {};
   session.execute("INSERT INTO t VALUES (2)");
   EXPECT_THAT(session.rows("SELECT * FROM t"), ElementsAre("1", "2"));
+  // Or files of its own have all numbers.
+  closeFolder();
+  const platform::File own[] = {platform::File::open("/dev/null"),
+                                platform::File::open("/dev/null")};
+  EXPECT_THAT(REFUSAL_OF(session.execute("INSERT INTO t VALUES (3)")), StartsWith("[08S01]"));
 }
 
 TEST(Configuration, AMechanismStartsWithAFunctionOfItsOwnLibrary) {

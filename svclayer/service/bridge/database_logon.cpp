@@ -266,8 +266,7 @@ void BREMDBLOGON::followSharedFolder(const Settings& dataSource) {
                              : fcntl(next.descriptor(), F_DUPFD_CLOEXEC, number);
     next = platform::File(found, path);
   }
-  if (next.descriptor() != number)
-    BREMERROR_Raise(message::kStepFailed, "the program has closed " + path + ". Connect again");
+  if (next.descriptor() != number) BREMERROR_Raise(message::kFolderClosed, path);
   sharedFolder = platform::KeptFile(std::move(next));
 }
 
