@@ -92,3 +92,5 @@ try:
 finally:
     os.killpg(office.pid, 9)
     office.wait()
+# Python's own end would sometimes crash in the bridge to the office that has gone.
+os._exit(0)
