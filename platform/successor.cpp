@@ -97,12 +97,6 @@ std::string pathOf(int descriptor, const std::string& path) {
   return current ? *current : canonicalPath(path);
 }
 
-// Leads to the same folder even if another takes its name. Without /proc, the name has to do.
-std::string lastingPathOf(const File& folder) {
-  std::string path = pathOfDescriptor(folder.descriptor());
-  return pathExists(path) ? path : folder.path();
-}
-
 File openFolderOf(const std::string& path) {
   return File::tryOpen(std::string(folderOf(path)), O_PATH | O_DIRECTORY);
 }

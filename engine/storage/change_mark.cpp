@@ -40,10 +40,12 @@ void giveToWriters(const platform::File& file, const platform::File& folder) {
 }  // namespace
 
 platform::File makeWritersFile(const platform::File& folder, const char* name) {
-  const std::string place = platform::pathOfDescriptor(folder.descriptor());
+  const std::string place = platform::lastingPathOf(folder);
   const std::string path = platform::joinPath(place, name);
   std::string draft;
   platform::File made = platform::File::tryOpen(place, O_RDWR | O_TMPFILE, 0600);
+  // Without /proc it could never get a name.
+  if (made && !platform::pathExists(platform::pathOfDescriptor(made.descriptor()))) made = {};
   if (!made) {  // not every file system can make a file without a name
     draft = path + '-' + std::to_string(std::random_device()());
     made = platform::File::tryOpen(draft, O_RDWR | O_CREAT | O_EXCL, 0600);
@@ -59,7 +61,7 @@ platform::File makeWritersFile(const platform::File& folder, const char* name) {
 }
 
 std::string ChangeMark::path() const {
-  return platform::joinPath(platform::pathOfDescriptor(folder_.descriptor()), kMarkFile);
+  return platform::joinPath(platform::lastingPathOf(folder_), kMarkFile);
 }
 
 // A closed one leaves errno.

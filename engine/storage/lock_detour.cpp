@@ -31,7 +31,7 @@ std::chrono::nanoseconds timeSince(const timespec& time) {
 }
 
 std::string LockDetour::pathOf(const char* name) const {
-  return platform::joinPath(platform::pathOfDescriptor(folder_.descriptor()), name);
+  return platform::joinPath(platform::lastingPathOf(folder_), name);
 }
 
 bool LockDetour::isInUse() const {
