@@ -7,6 +7,7 @@
 
 #include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/testing/fixture.h"
+#include "platform/late_crypto.h"
 #include "platform/paths.h"
 #include "stashroom/scrambler.h"
 #include "stashroom/temporary_folders.h"
@@ -29,6 +30,23 @@ thread_local int allocationsLeft = -1;
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 #pragma GCC visibility pop
+
+#ifdef __SANITIZE_ADDRESS__
+// OpenSSL allocates in each of the 600,000 rounds that make a key of a password. The sanitizer's
+// allocator needs seconds for that, so here it is left to casedump, which these tests run, too.
+extern "C" {
+void* __libc_malloc(std::size_t size);
+void* __libc_realloc(void* memory, std::size_t size);
+void __libc_free(void* memory);
+}
+namespace {
+const int cipherAllocates = platform::late::Function<decltype(CRYPTO_set_mem_functions)>(
+    "CRYPTO_set_mem_functions")(
+    [](std::size_t size, const char*, int) { return __libc_malloc(size); },
+    [](void* memory, std::size_t size, const char*, int) { return __libc_realloc(memory, size); },
+    [](void* memory, const char*, int) { __libc_free(memory); });
+}  // namespace
+#endif
 
 namespace samples {
 namespace {
@@ -161,6 +179,7 @@ TEST_F(Writing, AFileWhoseVariablesHaveMovedIsNeitherReadNorExtended) {
 }
 
 TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
+  constexpr int kCases = 130;  // which fill two zlib blocks
   for (const Form form : kAllForms) {
     SCOPED_TRACE(form);
     auto file = newFile(path, form);
@@ -168,8 +187,8 @@ TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
     addVariable(*file, "essay", 32'767);
     DORV_Case row(*file);
     row.SetColumnValue(1, std::string(32'767, 'x').c_str());
-    std::vector<std::string> written;  // which fills two zlib blocks
-    for (int number = 0; number < 200; ++number) {
+    std::vector<std::string> written;
+    for (int number = 0; number < kCases; ++number) {
       row.SetColumnValue(0, number + 0.5);
       file->AddCase(row);
       written.emplace_back(row.GetStringValue(0), sizeof(OBS) * file->GetObsAreaSize());
@@ -183,7 +202,7 @@ TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
     EXPECT_TRUE(casesOf(*file) == written);
 
     file = open(form);
-    EXPECT_EQ(file->RowCount(), 200);
+    EXPECT_EQ(file->RowCount(), kCases);
     EXPECT_STREQ(file->GetLabel(), "late");
     EXPECT_EQ(file->GetVariable(0).GetLabel(), longLabel);
     EXPECT_STREQ(DORV_ValueLabelMap(file->GetVariable(0).GetValueLabels()).GetLabel(0), "no");
@@ -200,7 +219,7 @@ TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
     file->SetLabel("later");
     file->Close();  // although RowCount is stale
     file = open(form);
-    EXPECT_EQ(file->RowCount(), 201);
+    EXPECT_EQ(file->RowCount(), kCases + 1);
     EXPECT_STREQ(file->GetLabel(), "later");
     EXPECT_STREQ(file->GetVariable(1).GetName(), "remarks");
     EXPECT_TRUE(casesOf(*file) == written);
