@@ -101,7 +101,6 @@ void transformStatementSemantics(XmTree& tree, SqlStmtNode& root) {
   TRACE(TM_CALL, "dam_transform_stmt_semantics() called.");
   for (SqlCond* cond : nodesOf<SqlCond>(&root)) transformSimpleCondition(tree, *cond);
   rewriteAllConditions(root, [&](SqlLogicExp* exp) {
-    splitNotBetween(tree, exp);
     return moveSubqueriesBack(tree, transformAndToBetween(tree, exp));
   });
 }
@@ -174,6 +173,8 @@ void planStatement(DamStmt& statement) {
   Distribution* const distribution = statement.connection.distribution;
   if (distribution && distribution->replaceByTranslation(statement)) return;
 
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return splitNotBetween(tree, exp); });
+  setParent(&root, nullptr);
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;
     if (!node->resultTable) generatePlanStatement(tree, *node);

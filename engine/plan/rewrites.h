@@ -20,10 +20,12 @@ void modifyScalarExpression(XmTree& tree, SqlScalarCall& call);
 
 // ---- After validation
 
+// a NOT BETWEEN 1 AND 5 becomes a < 1 OR a > 5, both compared in the type of the BETWEEN. This
+// comes first: a LEFT JOIN's row of NULLs can't meet most conditions on it, but may be outside a
+// range.
+SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp);
 // Puts the column on the left, decides the comparison's type and gives it to markers and literals.
 void transformSimpleCondition(XmTree& tree, SqlCond& cond);
-// a NOT BETWEEN 1 AND 5 becomes a < 1 OR a > 5, both compared in the type of the BETWEEN.
-void splitNotBetween(XmTree& tree, SqlLogicExp* exp);
 // Merges neighbours that bound one column from both sides.
 SqlLogicExp* transformAndToBetween(XmTree& tree, SqlLogicExp* exp);
 // Puts plain comparisons before the first condition with a correlated subquery, which they may

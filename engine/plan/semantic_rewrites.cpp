@@ -157,6 +157,23 @@ void describeInput(XoType type, SqlParam& param) {
            .isFree = param.isFree};
 }
 
+SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {
+  constexpr uint32_t kNotBetween = kOpNot | kOpBetween;
+  for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
+    SqlCond* const cond = node->cond;
+    if (!cond || (cond->op & kNotBetween) != kNotBetween) continue;
+    setComparisonType(*cond);
+    const auto side = [&](uint32_t op, SqlValExp* bound) {
+      SqlCond* comparison = makeCondition(tree, op, cond->left, bound);
+      comparison->compareType = cond->compareType;
+      return makeLogicExpression(tree, comparison);
+    };
+    *node = *makeLogicExpression(tree, SqlLogicType::kOr, side(kOpLess, cond->right),
+                                 side(kOpGreater, cond->third));
+  }
+  return exp;
+}
+
 void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
   reverseConditionIfNeeded(cond);
   for (const SqlColNode* column : {columnOf(cond.left), columnOf(cond.right)}) {
@@ -177,22 +194,6 @@ void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
     if (!operand) continue;
     typeMarkers(operand, type, scale);
     typeLiteral(tree, *operand, type, cond);
-  }
-}
-
-void splitNotBetween(XmTree& tree, SqlLogicExp* exp) {
-  constexpr uint32_t kNotBetween = kOpNot | kOpBetween;
-  for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
-    const SqlCond* const cond = node->cond;
-    if (!cond || (cond->op & kNotBetween) != kNotBetween) continue;
-    const auto side = [&](uint32_t op, SqlValExp* bound) {
-      SqlCond* comparison = makeCondition(tree, op, cond->left, bound);
-      comparison->compareType = cond->compareType;
-      reverseConditionIfNeeded(*comparison);
-      return makeLogicExpression(tree, comparison);
-    };
-    *node = *makeLogicExpression(tree, SqlLogicType::kOr, side(kOpLess, cond->right),
-                                 side(kOpGreater, cond->third));
   }
 }
 

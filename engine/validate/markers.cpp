@@ -6,7 +6,7 @@
 //   a * ? = ?           both are free: a * 2 and a * 2.5 are compared in different types
 //   ? = ?, ABS(?) = 1   all are free
 //   ? IN (?, a)         both have a's type. Planning has spelled the list out as ? = ? OR ? = a,
-//                       whose left sides are one node; the same goes for NOT BETWEEN
+//                       whose left sides are one node
 #include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
