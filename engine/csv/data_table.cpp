@@ -55,8 +55,12 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
   const XoType type = column.type.code;
   Value value;
-  if (convertText(text, type, arena, value) != Conversion::Done)
-    fail(Message::ColumnValueConversion, column.name);
+  Conversion outcome = convertText(text, type, arena, value);
+  // Other programs write 0.5 into the wide integers. It counts as 0, as 1.5 does as 1.
+  if (outcome == Conversion::BadText && (type == SQL_INTEGER || type == SQL_BIGINT) &&
+      isWholeNumberText(text))
+    outcome = textToValue(text, type, arena, value);
+  if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.name);
   return isDecimal(type) ? convertNumericText(value, column.type.scale, arena) : value;
 }
 

@@ -236,6 +236,8 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
     db.folder.write("wide.csv", content);
     EXPECT_THAT(db.refusal("SELECT * FROM wide"), HasSubstr("Error converting the value"));
   }
+  db.folder.write("wide.csv", "!\"0.5\",\"0.5\"\n!\"1.5\",\"1.5\"\n");
+  EXPECT_THAT(db.rows("SELECT * FROM wide"), ElementsAre("0|0.5", "1|1.5"));
   db.folder.write("lf_statistics.csv", "!\"SCHEMA\",\"LFUSER\",\"t\"\n");
   support::Connection other(db.engine(), {.folder = db.folder.path()});
   EXPECT_THAT(other.errorOf("SELECT a FROM t").what(),
