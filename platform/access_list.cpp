@@ -41,7 +41,11 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
     rights[{ACL_USER, old.st_uid}] = rights[{ACL_USER_OBJ, kNoId}];
   if (successor.st_gid != old.st_gid) {
     rights[{ACL_GROUP, old.st_gid}] |= rights[{ACL_GROUP_OBJ, kNoId}];
-    rights[{ACL_GROUP_OBJ, kNoId}] &= rights[{ACL_OTHER, kNoId}];
+    // Its members may be in any of the other groups, too, and be kept out by that.
+    std::uint16_t ofAll = rights[{ACL_OTHER, kNoId}];
+    for (const auto& [holder, granted] : rights)
+      if (holder.first == ACL_GROUP) ofAll &= granted;
+    rights[{ACL_GROUP_OBJ, kNoId}] = ofAll;
   }
 
   for (const auto& [holder, granted] : rights) {

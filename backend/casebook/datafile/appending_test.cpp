@@ -208,14 +208,15 @@ TEST_F(Appending, ARightThatIsWithdrawnMeanwhileStaysWithdrawn) {
 
 TEST_F(Appending, AWriterWhomTheAccessListAdmitsLocksNobodyOutAndLetsNobodyIn) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
-  constexpr int kWriter = 4713, kTeam = 4714, kNoId = ACL_UNDEFINED_ID;
+  constexpr int kWriter = 4713, kTeam = 4714, kKeptOut = 4715, kNoId = ACL_UNDEFINED_ID;
   const auto entry = [](std::uint16_t kind, std::uint16_t rights, int id) {
     return numbers({kind, rights}) + numbers({id});
   };
   constexpr int kBoth = ACL_READ | ACL_WRITE;
   const std::string start = numbers({2}) + entry(ACL_USER_OBJ, kBoth, kNoId);
   const std::string writer = entry(ACL_USER, kBoth, kWriter);
-  const std::string end = entry(ACL_MASK, kBoth, kNoId) + entry(ACL_OTHER, 0, kNoId);
+  const std::string end = entry(ACL_GROUP, 0, kKeptOut) + entry(ACL_MASK, kBoth, kNoId) +
+                          entry(ACL_OTHER, ACL_READ, kNoId);
   const std::string before = start + writer + entry(ACL_GROUP_OBJ, ACL_READ, kNoId) + end;
 
   writeNumbers({2}, {1});
