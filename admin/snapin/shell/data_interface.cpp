@@ -124,12 +124,13 @@ bool DataInterface::offerToSave(const QString& caption) {
   return answer == Answer::kNo || (answer == Answer::kYes && saveShowingStatus());
 }
 
+// One that hangs is running, too: it can be stopped, and no other started.
 bool DataInterface::isAgentRunning() {
   if (getManagerKind() == ManagerKind::kRemote) return isConnected() && !isSessionLost();
   AdminHandle file;
   Diagnostics ignored;  // said when the manager was opened
   return canConnect() && file.openConfigFile(getConfigFile(), ignored) &&
-         ManagementEngine::pingService(file, localAgentName());
+         ManagementEngine::hasProcess(file, localAgentName());
 }
 
 AdminHandle& DataInterface::getAgentAdminHandle() {

@@ -270,6 +270,7 @@ TEST_F(Pictures, ALocalAgentIsStartedAndStoppedFromItsTaskpad) {
   EXPECT_THAT(user.rows(),
               ElementsAre("Agent [active]|Active Service", "Local [inactive]|Inactive Service"));
   user.select({""});
+  kill(std::stoi(platform::readFile(folder.pathOf("Agent.pid"))), SIGSTOP);
   act({"Stop Agent"}, {box("Stop Agent", "", "yes")});
   EXPECT_THAT(user.shownPath(), ElementsAre("Not running Agent"));
 }
