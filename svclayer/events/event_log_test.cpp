@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <random>
@@ -244,6 +245,15 @@ TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
   EXPECT_THAT(Trace(path).serials(GetFirst, 9), ElementsAre(7));
   EXPECT_EQ(platform::readFile(path + ".damaged"), "");
   EXPECT_EQ(platform::FileStatus::of(path).st_mode & ACCESSPERMS, 0640u);
+}
+
+TEST_F(EventLog, OneThatIsMovedAwayStaysAsItIs) {
+  Trace writer(path, 1024);
+  writer.append(1, 2);
+  std::filesystem::rename(path, path + ".old");
+  writer.append(3, 4);
+  EXPECT_THAT(Trace(path).serials(GetFirst, 9), ElementsAre(3, 4));
+  EXPECT_THAT(Trace(path + ".old").serials(GetFirst, 9), ElementsAre(1, 2));
 }
 
 TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {

@@ -141,7 +141,10 @@ void EventQueue::openControl(Role role) {
 
 bool EventQueue::isQueueSound() const { return isSoundFile(*file_, kQueueFileSize); }
 
-bool EventQueue::isSound() const { return isQueueSound() && (!control_ || control_->isInUse()); }
+bool EventQueue::isSound() const {
+  return isQueueSound() && file_->isInPlace() &&
+         (!control_ || (control_->isInUse() && control_->isInPlace()));
+}
 
 bool EventQueue::hasReceiver() try {
   std::lock_guard lock(sendMutex_);

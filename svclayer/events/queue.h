@@ -82,8 +82,8 @@ struct EventQueue {
   // Throws AdminError.
   EventQueue(svclayer::ServiceFiles files, Role role);
 
-  // False when the file has been deleted or damaged: a new EventQueue is needed then. The other
-  // functions do nothing, or find nothing, on such a queue.
+  // False when the file has been deleted, moved or damaged: a new EventQueue is needed then.
+  // Without a sound file, the other functions do nothing, or find nothing.
   bool isSound() const;
   // Whether its control file could be opened. An application can do without.
   bool hasControl() const { return control_ != nullptr; }

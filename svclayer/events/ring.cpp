@@ -113,6 +113,11 @@ bool SharedFile::isInUse() const {
   return status.st_nlink > 0 && size_t(status.st_size) >= size_;
 }
 
+bool SharedFile::isInPlace() const {
+  return platform::FileStatus::of(file_->path())
+      .isSameFile(platform::FileStatus::of(file_->descriptor()));
+}
+
 bool SharedFile::lock() {
   if (!isOpen()) return false;
   constexpr auto kExclusive = platform::File::Lock::kExclusive;

@@ -48,6 +48,8 @@ class SharedFile {
   bool isWhole() const { return file_->size() >= size_; }
   // The same, and it hasn't been deleted.
   bool isInUse() const;
+  // False once somebody has moved it away, as folders of logs are, or laid another in its place.
+  bool isInPlace() const;
   // False once the application has closed it, as daemons do, even if a file of its own has got the
   // number; and in a forked child.
   bool isOpen() const { return file_.isOpen(); }

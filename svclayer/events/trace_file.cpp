@@ -71,11 +71,6 @@ size_t fileSizeOf(const TraceHeader& header) {
   return size_t{kBREVLOG_HEADER_SIZE} + header.dataSize;
 }
 
-bool isAt(const std::string& path, const SharedFile& file) {
-  return platform::FileStatus::of(path).isSameFile(
-      platform::FileStatus::of(file.file().descriptor()));
-}
-
 }  // namespace
 
 void TraceWriter::append(RecordBatch& records) {
@@ -83,10 +78,17 @@ void TraceWriter::append(RecordBatch& records) {
   // The file that we had may be gone, and the one in its place damaged.
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    if (!file_ || !file_->isOpen()) {
-      const TraceHeader header = headerFor(layout_);
-      file_ = SharedFile::openOrCreate(path_, bytesOf(header), fileSizeOf(header), accounts_);
-      knownEnd_ = nextSerial_ = 0;
+    const bool isOpen = file_ && file_->isOpen();
+    // An administrator may have moved it away, to keep it. While we can't make another, as in a
+    // folder that only others may write, it is still better than none.
+    if (!isOpen || !file_->isInPlace()) {
+      try {
+        const TraceHeader header = headerFor(layout_);
+        file_ = SharedFile::openOrCreate(path_, bytesOf(header), fileSizeOf(header), accounts_);
+        knownEnd_ = nextSerial_ = 0;
+      } catch (const std::system_error&) {
+        if (!isOpen || !file_->isInUse()) throw;
+      }
     }
     if (!file_->lock()) return;
     {
@@ -135,7 +137,7 @@ bool TraceWriter::appendLocked(RecordBatch& records) {
 // The other writers find the same damage, and then the new file under the old name.
 void TraceWriter::retire() {
   const TraceHeader header = headerFor(layout_);
-  if (isAt(path_, *file_)) file_->replace(bytesOf(header), fileSizeOf(header), path_ + ".damaged");
+  if (file_->isInPlace()) file_->replace(bytesOf(header), fileSizeOf(header), path_ + ".damaged");
   if (file_->isWhole() && hasSoundHeader(*file_)) file_->store<char>(0, '\0');
 }
 
@@ -152,7 +154,7 @@ void TraceReader::check() const {
   if (!file_->isWhole() || !hasSoundHeader(*file_)) damaged();
 }
 
-bool TraceReader::isCurrent() const { return isAt(path_, *file_); }
+bool TraceReader::isCurrent() const { return file_->isInPlace(); }
 
 bool TraceReader::isMultiService() const { return headerOf(*file_).isMultiService; }
 

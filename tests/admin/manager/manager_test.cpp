@@ -642,6 +642,9 @@ TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
     if (isFolderDeleted) platform::removeFile(logs);
     EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
   }
+  // Whoever keeps old logs moves these files, too.
+  std::filesystem::rename(logs, logs + ".old");
+  EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
   for (const std::string& name : platform::listFolder(traces))
     platform::removeFile(traces + '/' + name);
   platform::removeFile(traces);
