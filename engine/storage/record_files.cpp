@@ -110,7 +110,9 @@ void RecordFile::failToWrite(int code) const {
     TRACE(TM_ERROR, "ip_schema_write_data_record() Error writing record to the data file");
     fail(Message::CannotAppendRecord, code);
   }
-  failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
+  failWithText(Message::General,
+               formatted("csv_write_data_record() Error writing record to the data file: %s\n",
+                         platform::systemErrorText(code)));
 }
 
 // ---- NameSearch
