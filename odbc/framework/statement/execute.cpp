@@ -260,6 +260,7 @@ void BaseStatement::setExecutedState() {
   rowIndex = 0;
   rowCache_.reset();
   rowMemory_.reset();
+  xmlLayout = 1;
   if (executionState == ExecutionState::kExecuted) return;
 
   rowStatus_.clear();

@@ -58,7 +58,7 @@ bool BaseStatement::persistAsXml(BaseInStringW fileName) {
   const std::string name = platform::toUtf8(fileName);
   const std::vector<XPstColumn> columns = baseXmlColumnList(*this);
   XPstPersist writer;
-  if (!writer.begin(hasLengthZero ? "InternalError" : name, std::exchange(xmlLayout, 1)) ||
+  if (!writer.begin(hasLengthZero ? "InternalError" : name, xmlLayout) ||
       !writer.defineColumns(columns)) {
     return false;
   }

@@ -135,11 +135,16 @@ attributeFormDefault="qualified">
 </complexType>
 </schema>
 )"));
-  // The next save has the usual layout again.
-  std::u16string path = platform::toUtf16(folder_.pathOf("next"));
-  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
-            ReturnCode::kSuccess);
-  EXPECT_FALSE(platform::isFile(folder_.pathOf("next.xsd")));
+  // Further saves of the result have the same layout, and those of the next one the usual layout.
+  const auto savesSchema = [&](const std::string& name) {
+    std::u16string path = platform::toUtf16(folder_.pathOf(name));
+    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
+              ReturnCode::kSuccess);
+    return platform::isFile(folder_.pathOf(name + ".xsd"));
+  };
+  EXPECT_TRUE(savesSchema("again"));
+  open(people_);
+  EXPECT_FALSE(savesSchema("next"));
 }
 
 TEST_F(XmlSave, EveryTypeHasItsText) {
