@@ -101,8 +101,10 @@ class GeneralPage : public PropertyPage {
   }
 
   bool apply() override {
-    Message values = collect();
-    Message answer = save_(values);
+    Message values = collect(), answer;
+    // Another setup may be at work on the file.
+    const auto save = [&] { runInBackground(*this, [&] { answer = save_(values); }); };
+    save();
     if (answer.kind == Message::Kind::kExistsAlready) {
       const QString question =
           "A data source \"" + text(field::kName) + "\" exists already. Replace its values?";
@@ -110,7 +112,7 @@ class GeneralPage : public PropertyPage {
           Answer::kYes)
         return false;
       values.fields[field::kMayReplace];
-      answer = save_(values);
+      save();
     }
     if (answer.kind == Message::Kind::kSaved) return true;
     showMessage(this, "Error", QString::fromStdString(answer[field::kText]), Sign::kStop);
