@@ -33,7 +33,9 @@ bool changeRecordLock(const platform::File& file, short kind) {
 
 void giveToWriters(const platform::File& file, const platform::File& folder) {
   const auto like = platform::FileStatus::of(folder.descriptor());
-  if (fchown(file.descriptor(), -1, like.st_gid) == 0)
+  // A service with users of its own can't name most groups, but may have got the file right.
+  if (platform::FileStatus::of(file.descriptor()).st_gid == like.st_gid ||
+      fchown(file.descriptor(), -1, like.st_gid) == 0)
     fchmod(file.descriptor(), S_IRUSR | S_IWUSR | (like.st_mode & (S_IWGRP | S_IWOTH)) * 3);
 }
 
