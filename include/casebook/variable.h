@@ -15,7 +15,8 @@
 
 namespace casebook {
 class VariableTable;
-}
+struct WholeDictionary;
+}  // namespace casebook
 
 #pragma GCC visibility push(default)
 
@@ -116,6 +117,7 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
  private:
   friend class DORV_Variable;
   friend class casebook::VariableTable;
+  friend struct casebook::WholeDictionary;
 
   struct Properties {
     std::string name;
@@ -135,6 +137,7 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
     std::uint8_t alignment = 0;
     bool obsolete = false;
     bool dirty = true;
+    bool isForeign = false;  // It comes from a source whose texts aren't in the active encoding.
   };
 
   static LocallyUniqueID newIdentity();

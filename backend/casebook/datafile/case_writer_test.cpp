@@ -417,6 +417,28 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
   EXPECT_EQ(ERROR_OF(save("UTF-8", [&](auto& other) { other.CopyDictionary(file); })), 1209);
 }
 
+TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre) {
+  const auto saveVariableOf = [&](const DORV_DataSource& source) {
+    SaveFile file(folder.pathOf("copy.sav").c_str(), nullptr, false);
+    DORV_Variable copy(source.GetVariable(0));
+    copy.SetDisplayWidth(20);
+    file.MakeVariable(copy);
+    return ERROR_OF(file.Close());
+  };
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    addVariable(*file, "size").SetLabel(active("Größe").c_str());
+    file->Close();
+  }
+  EXPECT_EQ(saveVariableOf(*open()), 1209);
+  EXPECT_EQ(saveVariableOf(UTF8DataSource(*open(), "windows-1252", nullptr)), 0);
+  // One that names no encoding, or a wrong one, has nothing better.
+  platform::writeFile(path, header() + numbers({2, 0, 1, 0, 0x050802, 0x050802}) +
+                                padded("SIZE", 8) + counted("Gr\xF6sse  ") + kEnd);
+  EXPECT_EQ(saveVariableOf(*open()), 0);
+}
+
 TEST_F(Writing, TextsThatAFileHasInAnotherEncodingThanItNamesAreKept) {
   {
     const InEncoding western("windows-1252");

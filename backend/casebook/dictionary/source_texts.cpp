@@ -111,6 +111,8 @@ void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& na
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
   if (isChosen) return;
+  const bool isNotActive = isForeign(source);
+  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.isForeign = isNotActive;
   forEachText(source, [&](const std::string& text) {
     if (isPlainlyNotIn(name, text)) source.pData->strangeTexts.insert(text);
   });
@@ -145,8 +147,12 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataS
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  if (!data.isEncodingChosen && !isForeign(source)) return;
+  const auto isRaw = [](const DORV_Variable& each) { return each.Impl()->my_.isForeign; };
+  if (!data.isEncodingChosen && !isForeign(source) &&
+      std::ranges::none_of(variables(source), isRaw))
+    return;
+  const std::string encoding = encodingInUse(source);
   forEachText(source, [&](const std::string& text) {
-    if (!data.strangeTexts.contains(text)) requireIn(data.encoding, text);
+    if (!data.strangeTexts.contains(text)) requireIn(encoding, text);
   });
 }
