@@ -398,6 +398,11 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
         attributes.Define("source", {"Köln"});
         file.GetVariable(0).SetAttributes(attributes);
       },
+      [](auto& file) {
+        DSDocument note;
+        note.AddLine("Köln");
+        SaveDocuments({note}, file);
+      },
       [&](auto& file) { file.AddCase(row); },
       [&](auto& file) {
         file.AddCase(DORV_Case(survey));

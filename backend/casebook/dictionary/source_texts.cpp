@@ -63,11 +63,16 @@ void requireIn(const std::string& encoding, std::string_view text) {
   refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), encoding});
 }
 
-// Calls `visit` with each name, label and attribute of a dictionary. Variables may share a large
-// table of labels, which is walked once.
+// Calls `visit` with each name, label, attribute and document's line of a dictionary. Variables may
+// share a large table of labels, which is walked once.
 template <typename Visit>
 void forEachText(const DORV_DataSource& source, Visit visit) {
   if (source.GetLabel()) visit(source.GetLabel());
+  constexpr std::size_t kLineBytes = 80;
+  const std::string documents =
+      DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
+  for (std::size_t start = 0; start < documents.size(); start += kLineBytes)
+    visit(documents.substr(start, kLineBytes));
   for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
     for (const VariableSetImpl& set : sets) {
       visit(set.Name());
@@ -91,7 +96,7 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
     std::string value;
     const char* label = nullptr;
     for (labels.Reset(); labels.GetNextPair(value, label);) {
-      visit(value);
+      visit(std::string(withoutTrailingBlanks(value)));  // a new width pads it anew
       visit(label);
     }
   }
