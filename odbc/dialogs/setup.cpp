@@ -203,8 +203,11 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 
   const std::string library = libraryOfDriver(owner);
   const std::string besideUs = platform::joinPath(platform::ownLibraryFolder(), kDriverFileName);
-  if (!library.empty() &&
-      (library == libraryOfDriver(driver_) || library == libraryOfDriver(besideUs)))
+  // An installation may have been moved, or replaced by one elsewhere.
+  const bool hasMoved =
+      platform::fileNameOf(library) == kDriverFileName && !platform::pathExists(library);
+  if (hasMoved || (!library.empty() &&
+                   (library == libraryOfDriver(driver_) || library == libraryOfDriver(besideUs))))
     return section;
   throw Refusal(ODBC_ERROR_REQUEST_FAILED,
                 "The data source " + quoted(name) + " belongs to another driver: " + owner);

@@ -136,6 +136,13 @@ TEST(Setup, RefusalsAreToldAndChangeNothing) {
   }
 }
 
+TEST(Setup, ADataSourceFollowsAnInstallationThatHasMoved) {
+  const Settings& settings = Settings::reset("[Old]\nDriver=/gone/libodbcdriver.so\nPort=p\n");
+  EXPECT_EQ(config(ODBC_CONFIG_DSN, "DSN=Old|Host=/a.ini"), "ok");
+  EXPECT_THAT(settings.content(),
+              testing::StartsWith("[Old] Driver=Ours Port=p Description= Host=/a.ini "));
+}
+
 TEST(Setup, RenamesKeepEverythingAndReplaceNothing) {
   const Settings& settings = Settings::reset(kOld + "[Taken]\nDriver=Ours\n");
   BaseSetup setup(ODBC_CONFIG_DSN, "Ours", "DSN=Old\0");
