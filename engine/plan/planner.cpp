@@ -173,8 +173,11 @@ void planStatement(DamStmt& statement) {
   Distribution* const distribution = statement.connection.distribution;
   if (distribution && distribution->replaceByTranslation(statement)) return;
 
-  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return splitNotBetween(tree, exp); });
-  setParent(&root, nullptr);
+  // A view is stored as text, in which two comparisons would forget the type of their BETWEEN.
+  if (root.type != DAM_CREATE_VIEW) {
+    rewriteAllConditions(root, [&](SqlLogicExp* exp) { return splitNotBetween(tree, exp); });
+    setParent(&root, nullptr);
+  }
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;
     if (!node->resultTable) generatePlanStatement(tree, *node);
