@@ -273,7 +273,11 @@ std::string RecordReader::place() const {
 }
 
 void RecordReader::failForLine() const {
-  if (file().systemTable) fail(Message::DamagedFile, file().systemTable, 0);
+  if (file().systemTable) {
+    failWithText(
+        Message::CannotOpenFile,
+        formatted("ip_schema_read_data_record_single() Error reading record. %s", place()));
+  }
   failWithText(Message::General,
                formatted("csv_read_data_record_single() Error reading record. %s\n", place()));
 }

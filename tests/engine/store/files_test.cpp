@@ -242,6 +242,10 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
   support::Connection other(db.engine(), {.folder = db.folder.path()});
   EXPECT_THAT(other.errorOf("SELECT a FROM t").what(),
               HasSubstr("Error processing the LF_STATISTICS file"));
+  db.folder.write("lf_statistics.csv", "#\n\n#\n");
+  EXPECT_THAT(other.errorOf("SELECT a FROM t").what(),
+              testing::AllOf(HasSubstr("ip_schema_read_data_record_single() Error reading record."),
+                             HasSubstr("lf_statistics.csv>, line 2.")));
 }
 
 // Once a small file has rested it is kept in memory, and records are found by their numbers.
