@@ -190,9 +190,10 @@ bool DataInterface::startAgent() {
 
 bool DataInterface::stopAgent() {
   const QString caption = textOf(Text::kStopAgent);
-  if (!confirm(caption, textOf(Text::kStopAgentQuestion, {getHost()}), Answer::kNo) ||
-      !offerToSave(caption))
-    return false;
+  if (!confirm(caption, textOf(Text::kStopAgentQuestion, {getHost()}), Answer::kNo)) return false;
+  // One that hangs can't save our edits, which wait for the next.
+  if (isSessionLost()) return controlAgent(false);
+  if (!offerToSave(caption)) return false;
   dropConnection();
   return controlAgent(false);
 }
@@ -207,7 +208,7 @@ bool DataInterface::controlAgent(bool start) {
   isDone = isDone && canConnect() && control(file, ServiceNames{localAgentName()}.keys());
   if (isDone) waitAfterUpdate();
   // After a stop that failed, this connects again.
-  if (isDone || !start) reloadConfigurationNode();
+  if (start ? isDone : !isSessionLost()) reloadConfigurationNode();
   return isDone;
 }
 

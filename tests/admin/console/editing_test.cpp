@@ -294,12 +294,14 @@ TEST_F(Shell, EditsOutliveAKilledAgent) {
 
 TEST_F(Shell, AFrozenAgentIsGivenUpAndTheEditsAreSavedLater) {
   startAgent();
-  admin.add("remote", address);
+  admin.add("local", model);
   data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   agent->signal(SIGSTOP);
   answering([&] { admin.press("Save"); }, {failure("no longer answers"), box("Save", "not saved")});
   EXPECT_TRUE(data().isSessionLost() && admin.window().isWindowModified());
-  agent->signal(SIGCONT);
+  answering([&] { EXPECT_TRUE(data().stopAgent()); }, {box("Stop Agent", "", "yes")});
+  EXPECT_TRUE(admin.window().isWindowModified());
+  startAgent();
   const user::ExpectedDialog message = box("Save", "was saved");
   const auto answer = [&](QWidget& dialog) {
     EXPECT_FALSE(admin.window().isWindowModified());
