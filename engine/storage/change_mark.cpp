@@ -25,6 +25,9 @@ constexpr char kMarkFile[] = ".change";
 // No server gives a lock away sooner, whose owner it doesn't hear of.
 constexpr auto kShortestLease = 5s;
 
+// Others can't tell whose rights count for a program that has those of its file's owner or group.
+bool hasTwoAccounts() { return getuid() != geteuid() || getgid() != getegid(); }
+
 bool changeRecordLock(const platform::File& file, short kind) {
   struct flock request {};
   request.l_type = kind;
@@ -82,11 +85,13 @@ platform::File ChangeMark::open(bool& isNew) const {
   return file || errno != EEXIST ? std::move(file) : tryOpen();
 }
 
-bool ChangeMark::tryTake() {
+bool ChangeMark::tryTake(bool isOnDetour) {
   if (file_) return true;
   // Others may not see who we are although we see them, as services under systemd's ProtectProc or
   // PrivateUsers. They have made the file.
-  if (!isOnNetwork_ && !platform::areAccountsHidden() && !platform::pathExists(path())) return true;
+  const bool isNeeded = isOnNetwork_ || isOnDetour || platform::areAccountsHidden() ||
+                        hasTwoAccounts() || platform::pathExists(path());
+  if (!isNeeded) return true;
   bool isNew = false;
   platform::File file = open(isNew);
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
@@ -135,9 +140,10 @@ void ChangeMark::leave() {
   file_ = {};
 }
 
-bool ChangeMark::mayBeTaken() const {
-  const auto file = platform::FileStatus::ofEntry(path());
-  return !file || platform::isRecordLocked(file);
+bool ChangeMark::isTaken() const {
+  return platform::isRecordLocked(platform::FileStatus::ofEntry(path()));
 }
+
+bool ChangeMark::mayBeTaken() const { return isTaken() || !platform::pathExists(path()); }
 
 }  // namespace engine

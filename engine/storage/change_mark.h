@@ -4,7 +4,8 @@
 //   doesn't either, only one machine may change the folder (machine_claim.h).
 // - where users can't see each other's accounts (lock_holders.h), and so couldn't tell who changes
 //   the folder from a stranger who only locks it. That may be so for some of them alone, so once
-//   they have made the file, all take its lock.
+//   they have made the file, all take its lock. So it is for a program that a stranger has started,
+//   but which may write there as it has the rights of its file's owner or group (setuid, setgid).
 //
 // It lies on a file in the folder that only those can open who may write there.
 #pragma once
@@ -30,13 +31,16 @@ class ChangeMark {
   ~ChangeMark() { leave(); }
 
   // False only if another has it. Fails where others may have it and we can't, for want of rights.
-  bool tryTake();
+  // On a detour, whoever has the folder's lock may be about to take this one.
+  bool tryTake(bool isOnDetour = false);
   void leave();
   // Fails if another machine has it after all, or may have had it.
   void confirm();
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
-  // Whether anybody on this machine has it, or would have it if there were its file.
+  // Whether anybody on this machine has it.
+  bool isTaken() const;
+  // Or would have it if there were its file.
   bool mayBeTaken() const;
 
  private:

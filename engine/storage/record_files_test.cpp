@@ -189,6 +189,17 @@ TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotSeeItsProcess) {
   EXPECT_FALSE(isMarked());
 }
 
+// Or others would take a program that may write there for the stranger who has started it.
+TEST_F(RecordFiles, AChangeWithTheRightsOfTheProgramsGroupIsMarked) {
+  const gid_t own = getegid();
+  if (setegid(4711) != 0) GTEST_SKIP() << "Only root can take on another group.";
+  {
+    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
+    EXPECT_TRUE(platform::isRecordLocked(platform::FileStatus::ofEntry(folder_.pathOf(".change"))));
+  }
+  EXPECT_EQ(setegid(own), 0);
+}
+
 TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
   const Settings settings;
   DamTls context(settings);
