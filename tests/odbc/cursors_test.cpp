@@ -634,6 +634,26 @@ TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
   }
 }
 
+// PHP's odbc_prepare asks for the parameters' types before the statement runs.
+TEST(Cursors, APositionedUpdateDescribesItsParameters) {
+  const Site site;
+  Connected connection(site.store());
+  fill(connection);
+  Statement query(connection), update(connection);
+  query(SQLSetCursorNameW(query, Wide("c"), SQL_NTS));
+  ASSERT_EQ(query.run("SELECT * FROM t FOR UPDATE"), "ok");
+  ASSERT_EQ(update.prepare("UPDATE t SET s = ? WHERE CURRENT OF c"), "ok");
+  SQLSMALLINT type = 0;
+  EXPECT_EQ(update(SQLDescribeParam(update, 1, &type, nullptr, nullptr, nullptr)), "ok");
+  EXPECT_EQ(type, SQL_VARCHAR);
+  char text[] = "new";
+  update.bind(1, SQL_C_CHAR, SQL_VARCHAR, 9, text);
+  while (query.fetch() == "ok") {
+    EXPECT_EQ(update.execute(), "ok") << update.message();
+  }
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,new;2,new;3,new;4,new");
+}
+
 // A table of a provider keeps blanks that the built-in store doesn't tell apart.
 TEST(Cursors, ARowIsFoundByItsTextWhateverBlanksTheApplicationSeesOrSends) {
   const Site site;

@@ -20,6 +20,7 @@ struct PositionedSearch {
   };
   enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull, kIsEmpty, kNever, kNone };
 
+  std::vector<Comparison> usualComparisons() const;
   // The whole statement, with one comparison for each column.
   std::u16string textFor(const std::vector<Comparison>& comparisons) const;
 

@@ -93,6 +93,14 @@ std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparis
   return text + after;
 }
 
+// Those of a row without a NULL.
+std::vector<Comparison> PositionedSearch::usualComparisons() const {
+  std::vector<Comparison> comparisons;
+  for (const Column& column : columns)
+    comparisons.push_back(column.likeOnly ? Comparison::kLike : Comparison::kEquals);
+  return comparisons;
+}
+
 bool checkReadsOneTable(const BaseStatement& query) {
   return query.connection.updatableJoins || query.sql.readsOneTable() ||
          postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
@@ -152,17 +160,23 @@ bool PositionedStatement::buildSearch(BaseStatement& target) {
       statement_.sql.text.substr(statement_.sql.currentOfPosition + statement_.sql.currentOfLength);
   search->resultVersion = target.ird->version;
   search->columns = std::move(*columns);
-  std::vector<Comparison> comparisons;
-  for (const PositionedSearch::Column& column : search->columns) {
-    comparisons.push_back(column.likeOnly ? Comparison::kLike : Comparison::kEquals);
-  }
-
+  const std::vector<Comparison> comparisons = search->usualComparisons();
   search->parameters = statement_.createCofC();
   if (!search->parameters) return false;
   search->parameters->setHighestRecord(comparisons.size());
   if (statement_.connection.prepareEmulatedText) search->prepared = comparisons;
   statement_.sql.replaceRange(0, statement_.sql.text.size(), search->textFor(comparisons));
   search_ = std::move(search);
+  return true;
+}
+
+bool PositionedStatement::prepareToDescribe() {
+  if (!search_ || !search_->prepared.empty()) return true;
+  const std::vector<Comparison> comparisons = search_->usualComparisons();
+  search_->parameters->setHighestRecord(comparisons.size());
+  statement_.sql.replaceRange(0, statement_.sql.text.size(), search_->textFor(comparisons));
+  if (!statement_.runToEnd([&] { return statement_.prepareSqlText(); })) return false;
+  search_->prepared = comparisons;
   return true;
 }
 

@@ -31,6 +31,9 @@ class PositionedStatement {
   // The parameters that the search adds behind the application's; null without a search.
   BaseCofC* searchValues() const;
 
+  // Before the parameters are described: the driver learns the text, which otherwise waits for the
+  // current row.
+  [[nodiscard]] bool prepareToDescribe();
   // Before an execution: the cursor must be on a row.
   [[nodiscard]] bool checkTarget();
   // Before each set of parameters of an emulated one: reads the row's values, and fails if other

@@ -175,7 +175,8 @@ ReturnCode BaseStatement::describeParam(SQLUSMALLINT parameter, SQLSMALLINT* typ
     if (statementKind == StatementKind::kNone) return postFailure(SqlState::kHY010);
     if (parameter < 1 || parameter > driverParameterCount() + hasReturnValue)
       return postFailure(SqlState::k07009);
-    return describeParamHook(parameter, type, size, decimalDigits, nullable);
+    return positioned_.prepareToDescribe() &&
+           describeParamHook(parameter, type, size, decimalDigits, nullable);
   });
 }
 
