@@ -137,7 +137,7 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
     std::uint8_t alignment = 0;
     bool obsolete = false;
     bool dirty = true;
-    bool isForeign = false;  // It comes from a source whose texts aren't in the active encoding.
+    enum : std::uint8_t { kNew, kUtf8, kCodePage } origin = kNew;  // by its source's encoding
   };
 
   static LocallyUniqueID newIdentity();

@@ -430,12 +430,16 @@ TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre
     file.MakeVariable(copy);
     return ERROR_OF(file.Close());
   };
+  std::unique_ptr<SystemFileDataSource> old;
   {
     const InEncoding western("windows-1252");
     const auto file = newFile(path, {});
     addVariable(*file, "size").SetLabel(active("Größe").c_str());
     file->Close();
+    old = open();
+    EXPECT_EQ(saveVariableOf(*old), 0);
   }
+  EXPECT_EQ(saveVariableOf(*old), 1209);
   EXPECT_EQ(saveVariableOf(*open()), 1209);
   EXPECT_EQ(saveVariableOf(UTF8DataSource(*open(), "windows-1252", nullptr)), 0);
   // One that names no encoding, or a wrong one, has nothing better.

@@ -116,8 +116,9 @@ void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& na
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
   if (isChosen) return;
-  const bool isNotActive = isForeign(source);
-  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.isForeign = isNotActive;
+  using Properties = DORV_VariableImpl::Properties;
+  const auto origin = isUtf8(name) ? Properties::kUtf8 : Properties::kCodePage;
+  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.origin = origin;
   forEachText(source, [&](const std::string& text) {
     if (isPlainlyNotIn(name, text)) source.pData->strangeTexts.insert(text);
   });
@@ -152,11 +153,13 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataS
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  const auto isRaw = [](const DORV_Variable& each) { return each.Impl()->my_.isForeign; };
-  if (!data.isEncodingChosen && !isForeign(source) &&
-      std::ranges::none_of(variables(source), isRaw))
-    return;
+  using Properties = DORV_VariableImpl::Properties;
   const std::string encoding = encodingInUse(source);
+  const auto other = isUtf8(encoding) ? Properties::kCodePage : Properties::kUtf8;
+  const auto isOther = [&](const auto& each) { return each.Impl()->my_.origin == other; };
+  if (!data.isEncodingChosen && !isForeign(source) &&
+      std::ranges::none_of(variables(source), isOther))
+    return;
   forEachText(source, [&](const std::string& text) {
     if (!data.strangeTexts.contains(text)) requireIn(encoding, text);
   });
