@@ -44,15 +44,6 @@ std::vector<Lock> locksOn(const FileStatus& file) {
   return locks;
 }
 
-// A user namespace may show all users that it leaves out under the same number.
-bool areUsersLeftOut() {
-  const std::string all = "4294967295";
-  const auto lacksSome = [&](const char* map) {
-    return tryReadFile(map).value_or(all).find(all) == std::string::npos;
-  };
-  return lacksSome("/proc/self/uid_map") || lacksSome("/proc/self/gid_map");
-}
-
 std::string fileOf(int process, const char* name) {
   return tryReadFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
 }
@@ -79,7 +70,6 @@ LockHolder describeHolder(const Lock& lock) {
     if (key == "Threads:" && words >> threads) holder.isDead |= state == 'Z' && threads <= 1;
   }
   holder.isStopped = state == 'T' || state == 't';
-  if (areUsersLeftOut()) holder.accounts.clear();
   return holder;
 }
 
@@ -101,17 +91,6 @@ bool isRecordLocked(const FileStatus& file) {
   return std::ranges::any_of(locksOn(file), [](const Lock& lock) {
     return (lock.type == "OFDLCK" || lock.type == "POSIX") && lock.isExclusive;
   });
-}
-
-bool areAccountsHidden() {
-  static const bool hidden = [] {
-    if (areUsersLeftOut()) return true;
-    std::istringstream mounts(tryReadFile("/proc/self/mounts").value_or(""));
-    for (std::string line; std::getline(mounts, line);)
-      if (line.find(" /proc proc ") != line.npos && line.find("hidepid=") != line.npos) return true;
-    return false;
-  }();
-  return hidden;
 }
 
 std::string describe(const LockHolder& holder) {

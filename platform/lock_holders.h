@@ -23,9 +23,6 @@ struct LockHolder {
 std::vector<LockHolder> lockHolders(int descriptor);
 // Whether anybody has a record lock for writing on a file, whose number is enough.
 bool isRecordLocked(const FileStatus& file);
-// Whether the accounts of some holders can't be told, since users can't see each other's processes
-// (hidepid), or this process not all users, as a service under systemd's PrivateUsers.
-bool areAccountsHidden();
 
 // As in "process 4711 (python3) of ann".
 std::string describe(const LockHolder& holder);

@@ -1,7 +1,6 @@
 #include "platform/lock_holders.h"
 
 #include <gtest/gtest.h>
-#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,25 +23,6 @@ TEST(LockHolders, AProcessThatEndsLeavesNoLockBehind) {
       for (const LockHolder& each : lockHolders(file.descriptor())) EXPECT_FALSE(each.isDead);
     }
   }
-}
-
-// Or a service under systemd's PrivateUsers would take whoever changes a folder for a stranger.
-TEST(LockHolders, AUserWhoHasNoNumberHereIsntTakenForAnother) {
-  const TemporaryFolder folder;
-  File file = File::open(folder.path());
-  file.lock(File::Lock::kExclusive);
-  enum { kUnknown, kTold, kNoNamespaces };
-  const pid_t child = fork();
-  if (child == 0) {
-    if (unshare(CLONE_NEWUSER) != 0) _exit(kNoNamespaces);
-    for (const LockHolder& each : lockHolders(file.descriptor()))
-      if (!each.accounts.empty()) _exit(kTold);
-    _exit(kUnknown);
-  }
-  int status = 0;
-  waitpid(child, &status, 0);
-  if (WEXITSTATUS(status) == kNoNamespaces) GTEST_SKIP() << "There are no user namespaces here.";
-  EXPECT_EQ(status, 0);
 }
 
 }  // namespace

@@ -25,9 +25,6 @@ constexpr char kMarkFile[] = ".change";
 // No server gives a lock away sooner, whose owner it doesn't hear of.
 constexpr auto kShortestLease = 5s;
 
-// Others can't tell whose rights count for a program that has those of its file's owner or group.
-bool hasTwoAccounts() { return getuid() != geteuid() || getgid() != getegid(); }
-
 bool changeRecordLock(const platform::File& file, short kind) {
   struct flock request {};
   request.l_type = kind;
@@ -71,8 +68,10 @@ std::string ChangeMark::path() const {
 
 // A closed one leaves errno.
 platform::File ChangeMark::open(bool& isNew) const {
-  const auto tryOpen = [path = path()](int flags = 0) {
-    return platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK | flags, 0600);
+  const auto tryOpen = [&](int more = 0) {
+    const int flags = O_RDWR | O_NOFOLLOW | O_NONBLOCK | more;
+    return platform::File(platform::openDescriptor(kMarkFile, flags, 0600, folder_.descriptor()),
+                          kMarkFile);
   };
   platform::File file = tryOpen();
   if (file || errno != ENOENT) return file;
@@ -85,13 +84,8 @@ platform::File ChangeMark::open(bool& isNew) const {
   return file || errno != EEXIST ? std::move(file) : tryOpen();
 }
 
-bool ChangeMark::tryTake(bool isOnDetour) {
+bool ChangeMark::tryTake() {
   if (file_) return true;
-  // Others may not see who we are although we see them, as services under systemd's ProtectProc or
-  // PrivateUsers. They have made the file.
-  const bool isNeeded = isOnNetwork_ || isOnDetour || platform::areAccountsHidden() ||
-                        hasTwoAccounts() || platform::pathExists(path());
-  if (!isNeeded) return true;
   bool isNew = false;
   platform::File file = open(isNew);
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
@@ -143,7 +137,5 @@ void ChangeMark::leave() {
 bool ChangeMark::isTaken() const {
   return platform::isRecordLocked(platform::FileStatus::ofEntry(path()));
 }
-
-bool ChangeMark::mayBeTaken() const { return isTaken() || !platform::pathExists(path()); }
 
 }  // namespace engine

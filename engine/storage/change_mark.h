@@ -1,11 +1,10 @@
-// A record lock that a change takes besides its folder's lock, where that one isn't enough:
+// The record lock that a change takes besides its folder's lock. It shows who changes the folder
+// from a stranger who only locks it, which his account can't tell for sure: he may have his rights
+// from a program's group, or be hidden from us, as from services under systemd's ProtectProc.
 //
-// - on a file system of a network, where it doesn't reach the other machines. Where a record lock
-//   doesn't either, only one machine may change the folder (machine_claim.h).
-// - where users can't see each other's accounts (lock_holders.h), and so couldn't tell who changes
-//   the folder from a stranger who only locks it. That may be so for some of them alone, so once
-//   they have made the file, all take its lock. So it is for a program that a stranger has started,
-//   but which may write there as it has the rights of its file's owner or group (setuid, setgid).
+// On a network's file system it also keeps the other machines out, whom the folder's lock doesn't
+// reach. Where a record lock doesn't either, only one machine may change the folder
+// (machine_claim.h).
 //
 // It lies on a file in the folder that only those can open who may write there.
 #pragma once
@@ -31,8 +30,7 @@ class ChangeMark {
   ~ChangeMark() { leave(); }
 
   // False only if another has it. Fails where others may have it and we can't, for want of rights.
-  // On a detour, whoever has the folder's lock may be about to take this one.
-  bool tryTake(bool isOnDetour = false);
+  bool tryTake();
   void leave();
   // Fails if another machine has it after all, or may have had it.
   void confirm();
@@ -40,8 +38,6 @@ class ChangeMark {
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it.
   bool isTaken() const;
-  // Or would have it if there were its file.
-  bool mayBeTaken() const;
 
  private:
   std::string path() const;

@@ -203,18 +203,14 @@ std::vector<platform::LockHolder> FolderLock::holders() const {
 }
 
 bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
+  if (mark_.isTaken()) return false;
   const auto holders = platform::lockHolders(folder_.descriptor());
-  // Of those who can't be told, whoever changes the folder has it marked.
-  const bool isUnmarked = platform::areAccountsHidden() && !mark_.mayBeTaken();
-  const auto mayWrite = [&](const platform::Account& account) {
-    return mayWriteIn(account, folder_.path());
-  };
   const auto isStranger = [&](const platform::LockHolder& holder) {
-    if (holder.process == getpid()) return false;
-    if (holder.isDead) return true;
-    if (holder.accounts.empty()) return isUnmarked;
-    const auto writers = std::ranges::count_if(holder.accounts, mayWrite);
-    return writers == 0 || (writers < std::ssize(holder.accounts) && !mark_.isTaken());
+    return holder.process != getpid() &&
+           (holder.isDead || holder.accounts.empty() ||
+            std::ranges::any_of(holder.accounts, [&](const platform::Account& account) {
+              return !mayWriteIn(account, folder_.path());
+            }));
   };
   if (holders.empty() || !std::ranges::all_of(holders, isStranger)) return false;
   // An ordinary reader's lock is a shared one, and soon gone.
@@ -229,7 +225,7 @@ bool FolderLock::tryDetour(Wait& wait) {
   try {
     std::this_thread::sleep_for(kTimeForReaders);
     // Somebody may have got the folder's lock just before he could see us.
-    while (!tryLock() && !(isOnlyHeldByStrangers(wait) && mark_.tryTake(true))) wait.pause();
+    while (!tryLock() && !(isOnlyHeldByStrangers(wait) && mark_.tryTake())) wait.pause();
   } catch (...) {
     detour_.leave();
     throw;

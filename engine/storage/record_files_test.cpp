@@ -6,6 +6,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <future>
+
 #include "engine/base/connection.h"
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
@@ -177,8 +180,8 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
   }
 }
 
-TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotSeeItsProcess) {
-  const std::string mark = folder_.write(".change", "");
+TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotTellWhoMakesIt) {
+  const std::string mark = folder_.pathOf(".change");
   const auto isMarked = [&] {
     return platform::isRecordLocked(platform::FileStatus::ofEntry(mark));
   };
@@ -189,15 +192,26 @@ TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotSeeItsProcess) {
   EXPECT_FALSE(isMarked());
 }
 
-// Or others would take a program that may write there for the stranger who has started it.
-TEST_F(RecordFiles, AChangeWithTheRightsOfTheProgramsGroupIsMarked) {
-  const gid_t own = getegid();
-  if (setegid(4711) != 0) GTEST_SKIP() << "Only root can take on another group.";
-  {
+TEST_F(RecordFiles, AChangeIsWaitedForThoughItsMakerLooksLikeAStranger) {
+  const auto change = [&] { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); };
+  const pid_t maker = fork();
+  if (maker == 0) {
+    // As a program that has its rights from its file. Who calls it could not write here.
+    constexpr uid_t kCaller = 4711;
+    if (setresuid(kCaller, 0, 0) != 0) _exit(EXIT_FAILURE);
     const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
-    EXPECT_TRUE(platform::isRecordLocked(platform::FileStatus::ofEntry(folder_.pathOf(".change"))));
+    raise(SIGSTOP);
+    _exit(EXIT_SUCCESS);
   }
-  EXPECT_EQ(setegid(own), 0);
+  int status;
+  waitpid(maker, &status, WUNTRACED);
+  if (!WIFSTOPPED(status)) GTEST_SKIP() << "Only root can act as other users.";
+  auto next = std::async(std::launch::async, change);
+  constexpr std::chrono::milliseconds kLongerThanADetour(600);
+  EXPECT_EQ(next.wait_for(kLongerThanADetour), std::future_status::timeout);
+  kill(maker, SIGCONT);
+  waitpid(maker, &status, 0);
+  next.get();
 }
 
 TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
