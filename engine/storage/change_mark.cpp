@@ -67,7 +67,7 @@ std::string ChangeMark::path() const {
 }
 
 // A closed one leaves errno.
-platform::File ChangeMark::open(bool& isNew) const {
+platform::File ChangeMark::open() const {
   const auto tryOpen = [&](int more = 0) {
     const int flags = O_RDWR | O_NOFOLLOW | O_NONBLOCK | more;
     return platform::File(platform::openDescriptor(kMarkFile, flags, 0600, folder_.descriptor()),
@@ -75,22 +75,20 @@ platform::File ChangeMark::open(bool& isNew) const {
   };
   platform::File file = tryOpen();
   if (file || errno != ENOENT) return file;
-  isNew = static_cast<bool>(makeWritersFile(folder_, kMarkFile));  // or another does so
+  makeWritersFile(folder_, kMarkFile);  // or another does so
   file = tryOpen();
   if (file || errno != ENOENT) return file;
   file = tryOpen(O_CREAT | O_EXCL);  // not every file system has links
-  isNew = static_cast<bool>(file);
   if (file) giveToWriters(file, folder_);
   return file || errno != EEXIST ? std::move(file) : tryOpen();
 }
 
 bool ChangeMark::tryTake() {
   if (file_) return true;
-  bool isNew = false;
-  platform::File file = open(isNew);
+  platform::File file = open();
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
   // lock, or the detour, so nobody else needs that file now.
-  if (!file && errno == EACCES && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open(isNew);
+  if (!file && errno == EACCES && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open();
   if (!file) {
     if (!isOnNetwork_) return true;
     const std::string cause = platform::systemErrorText(errno);
@@ -109,7 +107,7 @@ bool ChangeMark::tryTake() {
     return false;
   }
   if (!isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()))) return true;
-  if (!claim_) claim_.emplace(path(), folder_, isNew);
+  if (!claim_) claim_.emplace(path(), folder_);
   if (claim_->tryTake()) return true;
   leave();
   return false;

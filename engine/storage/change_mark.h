@@ -41,7 +41,7 @@ class ChangeMark {
 
  private:
   std::string path() const;
-  platform::File open(bool& isNew) const;
+  platform::File open() const;
 
   const platform::File& folder_;
   const bool isOnNetwork_;

@@ -50,11 +50,8 @@ std::string identityOf(const platform::File& folder) {
 
 }  // namespace
 
-MachineClaim::MachineClaim(std::string path, const platform::File& folder, bool isNew)
-    : path_(std::move(path)),
-      folder_(folder.path()),
-      identity_(identityOf(folder)),
-      isNew_(isNew) {}
+MachineClaim::MachineClaim(std::string path, const platform::File& folder)
+    : path_(std::move(path)), folder_(folder.path()), identity_(identityOf(folder)) {}
 
 bool MachineClaim::isOurs(const std::string& note) const {
   return note.find(identity_) == note.find(' ') && !note.empty();
@@ -96,7 +93,7 @@ bool MachineClaim::tryTake() {
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (!isOurs(note)) {
-    bool isQuiet = isNew_;
+    bool isQuiet = note.empty();
     if (note != seen_ || seenSince_ == BootClock::time_point()) {
       seen_ = note;
       seenSince_ = now;
@@ -104,7 +101,6 @@ bool MachineClaim::tryTake() {
     }
     rival_ = note.substr(0, note.find(' '));
     if (!isQuiet && now - seenSince_ <= kQuiet) return false;
-    isNew_ = false;
     write();
     std::this_thread::sleep_for(kTimeForAStep);
     if (!isOurs(read())) return false;

@@ -15,8 +15,8 @@ namespace engine {
 
 class MachineClaim {
  public:
-  // `path` is that of the file, which lies in `folder`, an open one. A new file is nobody's yet.
-  MachineClaim(std::string path, const platform::File& folder, bool isNew);
+  // `path` is that of the file, which lies in `folder`, an open one. An empty file is nobody's yet.
+  MachineClaim(std::string path, const platform::File& folder);
 
   // False while another machine is at work.
   bool tryTake();
@@ -32,7 +32,6 @@ class MachineClaim {
   void write() const;
 
   const std::string path_, folder_, identity_;
-  bool isNew_;
   std::string rival_, seen_;
   platform::BootClock::time_point seenSince_, nextLook_;
 };

@@ -157,7 +157,8 @@ TEST_F(BinarySchema, AnswersEveryKindOfCatalogQuery) {
        {"SYSTEM TABLE", "TABLE", "VIEW"}}};
   for (const auto& [sql, rows] : cases) EXPECT_EQ(db.rows(sql), rows) << sql;
   EXPECT_EQ(db.errorOf("CREATE TABLE t (a INTEGER)").sqlState, "HYC00");
-  EXPECT_THAT(platform::listFolder(folder_.path()), ElementsAre("lfschema.bin", "sale.csv"));
+  EXPECT_THAT(platform::listFolder(folder_.path()),
+              ElementsAre(".change", "lfschema.bin", "sale.csv"));
 }
 
 TEST_F(BinarySchema, DeclaresTheProceduresOfAPlugIn) {
