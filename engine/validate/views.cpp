@@ -223,6 +223,8 @@ void createView(DamStmt& statement, SqlStmtNode& node) {
 
 void dropView(DamStmt& statement, const SqlTableNode& view) {
   const ObjectName name = nameOf(view);
+  // Before the lock, which would leave its file in a folder that is only read.
+  if (!isTableListed(statement, name)) fail(Message::ViewNotFound, view.name);
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kChange, &statement);
   ViewFile file(folder);
