@@ -97,6 +97,11 @@ QString nameForPeople(const AttributeList& key, const EntityStore& ours,
   return parts.join(", ");
 }
 
+bool areSameStores(const EntityStore& first, const EntityStore& second) {
+  return std::ranges::all_of(
+      first, [&](const auto& each) { return haveSameEntities(first, second, each.first); });
+}
+
 bool mayReplace(const std::vector<AttributeList>& contested, const EntityStore& ours,
                 const EntityStore& theirs) {
   constexpr qsizetype kMostNamed = 10;
@@ -104,8 +109,7 @@ bool mayReplace(const std::vector<AttributeList>& contested, const EntityStore& 
   for (const AttributeList& key : contested) lines << "    " + nameForPeople(key, ours, theirs);
   lines.removeDuplicates();
   if (lines.size() > kMostNamed) lines = lines.first(kMostNamed) << "    and others";
-  return contested.empty() ||
-         confirm(textOf(Text::kSaveConfiguration),
+  return confirm(textOf(Text::kSaveConfiguration),
                  "Somebody else has meanwhile changed what you have changed too:\n\n" +
                      lines.join('\n') + "\n\nDo you want your changes to replace theirs?",
                  Answer::kNo);
@@ -276,16 +280,22 @@ bool AdminEngine::save() {
   Diagnostics diagnostics;
   const auto send = [&] {
     if (isSessionLost() && !manager_.connection().reconnect(diagnostics)) return false;
-    const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
+    std::optional<EntityStore> present = read(loadedTypes(), diagnostics), asked;
+    Merged merged;
+    // Others may also save while the question stands.
+    while (present && !(asked && areSameStores(*asked, *present))) {
+      merged = merge(saved_, working_.store, *present);
+      if (merged.contested.empty()) break;
+      if (!mayReplace(merged.contested, merged.store, *present)) return false;
+      asked = std::exchange(present, read(loadedTypes(), diagnostics));
+    }
     if (!present) return false;
-    const Merged merged = merge(saved_, working_.store, *present);
     // Whoever deleted a service has also unregistered it. It comes back as a new one.
     EditHistory history = history_;
     for (const std::string& name : merged.restoredServices)
       if (agentSystem_) history.registrations.try_emplace(name, true);
     BRADMCLT_AdminList list;
-    return mayReplace(merged.contested, merged.store, *present) &&
-           diagnostics.check(
+    return diagnostics.check(
                traced(Step::kQueueChanges, queueChanges(*present, merged.store, history, list)),
                {}) &&
            diagnostics.check(BRADMCLT_Admin_Save(working_, &list), {}) &&

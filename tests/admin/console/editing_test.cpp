@@ -202,6 +202,29 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   EXPECT_THAT(platform::readFile(model), HasSubstr("Stock"));
 }
 
+TEST_F(Shell, WhatOthersSaveWhileSaveAsksIsAskedAboutToo) {
+  const std::string users = "ServiceUserACL=a\nServiceUserACL=b\nServiceUserACL=c\n";
+  std::string text = platform::readFile(model);
+  text.insert(text.find("ServiceName=Local"), users);
+  platform::writeFile(model, text);
+  startAgent();
+  admin.add("remote", address);
+  const AttributeList local = keyOfService("Local");
+  data().addKeyValue(kService, local,
+                     *AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "Ours").begin());
+  data().deleteKeyValue(kService, local, kUsers, 1);
+  EXPECT_EQ(lfcla("saa Local ServiceDescription Theirs"), "");
+  const user::ExpectedDialog question = box("Save", "Local", "yes");
+  const auto answerLate = [&](QWidget& dialog) {
+    EXPECT_EQ(lfcla("sad Local ServiceUserACL[0]"), "");
+    EXPECT_EQ(lfcla("saa Local ServiceUserACL d"), "");
+    question.answer(dialog);
+  };
+  answering([&] { EXPECT_TRUE(data().save()); }, {{question.title, answerLate}, question});
+  text = platform::readFile(model);
+  EXPECT_THAT(text, AllOf(HasSubstr("Ours"), HasSubstr("ACL=c\n"), Not(HasSubstr("ACL=b\n"))));
+}
+
 TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
   lfcla("ProfileMonitorCreate Local no");
   startAgent();
