@@ -60,7 +60,9 @@ class Planner {
         send("ServiceUnRegister", BRADMCLT_Admin_OSService_Delete, key);
     for (const EditHistory::Rename& each : history.renames) rename(each);
     for (const auto& [name, templateKey] : history.newServices) clearTheWayFor(name);
-    for (const int32_t type : editableTypes()) deleteMissing(type);
+    // A new service may be the last of its template.
+    for (const int32_t type : editableTypes())
+      if (type != kBREM_ENTITY_SERVICETEMPLATE) deleteMissing(type);
     for (const auto& [name, templateKey] : history.newServices) createService(name, templateKey);
     for (const int32_t type : editableTypes()) {
       deleteMissing(type);  // a new service may have lost its "Default"

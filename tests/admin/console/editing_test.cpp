@@ -116,6 +116,7 @@ TEST_P(EitherRoad, ARefusedEditSavesNothingAndCanBeMended) {
   const AttributeList bad = AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "two\nlines");
   data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   data().createServiceFromTemplate(kTemplate, keyOfService("New"));
+  data().deleteInstance(kBREM_ENTITY_SERVICETEMPLATE, kTemplate);
   data().registerService(keyOfService("New"));
   data().addKeyValue(kService, keyOfService("Local"), *bad.begin());
   answering([&] { admin.press("Save"); },
