@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <random>
+#include <tuple>
 
 #include "engine/base/errors.h"
 #include "engine/base/strings.h"
@@ -33,6 +34,8 @@ bool changeRecordLock(const platform::File& file, short kind) {
 
 void giveToWriters(const platform::File& file, const platform::File& folder) {
   const auto like = platform::FileStatus::of(folder.descriptor());
+  // One of root's would shut out the folder's owner.
+  std::ignore = fchown(file.descriptor(), like.st_uid, -1);
   // A service with users of its own can't name most groups, but may have got the file right.
   if (platform::FileStatus::of(file.descriptor()).st_gid == like.st_gid ||
       fchown(file.descriptor(), -1, like.st_gid) == 0)

@@ -192,6 +192,13 @@ TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotTellWhoMakesIt) {
   EXPECT_FALSE(isMarked());
 }
 
+TEST_F(RecordFiles, WhatRootMarksAChangeWithBelongsToTheFoldersOwner) {
+  constexpr uid_t kOwner = 4711;
+  if (chown(folder_.path().c_str(), kOwner, -1) != 0) GTEST_SKIP() << "Only root can do that.";
+  { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); }
+  EXPECT_EQ(platform::FileStatus::ofEntry(folder_.pathOf(".change")).st_uid, kOwner);
+}
+
 TEST_F(RecordFiles, AChangeIsWaitedForThoughItsMakerLooksLikeAStranger) {
   const auto change = [&] { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); };
   const pid_t maker = fork();
