@@ -139,7 +139,8 @@ class Console {
   std::unique_ptr<ResultPane> pane_;
   std::vector<std::unique_ptr<SnapIn>> snapIns_;
   std::string path_;
-  bool hasOtherSnapIns_ = false;  // than when it was opened or saved
+  std::optional<std::string> textOfFile_;  // as it was opened or saved
+  bool hasOtherSnapIns_ = false;           // than when it was opened or saved
   bool hasPrinted_ = false;
 
   int depth_ = 0;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "admin/console/console.h"
+#include "platform/file.h"
 
 namespace console {
 
@@ -135,6 +136,7 @@ bool Console::hasUnsavedWork() const {
 
 bool Console::open(const std::string& path) {
   std::vector<SavedSnapIn> saved;
+  const auto text = platform::tryReadFile(path);
   try {
     saved = readConsoleFile(path);
   } catch (const std::runtime_error& error) {
@@ -144,6 +146,7 @@ bool Console::open(const std::string& path) {
   call([&] {
     clear();
     path_ = path;
+    textOfFile_ = text;
     QStringList failures;
     for (const SavedSnapIn& each : saved) {
       auto snapIn = std::make_unique<SnapIn>(*this, each);
@@ -160,6 +163,13 @@ bool Console::open(const std::string& path) {
 
 // Each snap-in is asked twice: for its record, and, once the file is written, to count as clean.
 bool Console::save(const std::string& path) {
+  const auto present = platform::tryReadFile(path);
+  if (path == path_ && present && present != textOfFile_ &&
+      showMessage(kConsoleTitle,
+                  "Somebody else has changed this console file since it was opened. Do you want to "
+                  "replace their list of managers?",
+                  widgets::Sign::kWarning, widgets::Buttons::kYesNo, Answer::kNo) != Answer::kYes)
+    return false;
   const auto ask = [&](bool clearDirty) {
     std::vector<SavedSnapIn> saved;
     for (const auto& snapIn : snapIns_) {
@@ -186,6 +196,7 @@ bool Console::save(const std::string& path) {
   call([&] {
     ask(true);
     path_ = path;
+    textOfFile_ = platform::tryReadFile(path);
     hasOtherSnapIns_ = false;
   });
   return true;

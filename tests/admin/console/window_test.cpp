@@ -74,6 +74,16 @@ TEST_F(Pictures, TheWizardAddsEachKindAndAFileKeepsThem) {
   EXPECT_FALSE(admin.console().isDirty());
   answering([&] { admin.choose({"File", "Remove"}); }, {box("Remove", "At home", "yes")});
   EXPECT_EQ(managersOf(admin.console()), names.mid(1));
+
+  // Another console has added one to the list.
+  std::vector<SavedSnapIn> theirs = readConsoleFile(file);
+  theirs.push_back(theirs.back());
+  writeConsoleFile(file, theirs);
+  answering([&] { EXPECT_FALSE(admin.console().save(file)); }, {box("", "Somebody else", "no")});
+  EXPECT_EQ(readConsoleFile(file).size(), theirs.size());
+  answering([&] { EXPECT_TRUE(admin.console().save(file)); }, {box("", "Somebody else", "yes")});
+  EXPECT_TRUE(admin.console().save(file));
+  EXPECT_EQ(readConsoleFile(file).size(), 2U);
 }
 
 TEST_F(Shell, ADamagedRecordFailsAloneAndKeepsItsBytes) {
