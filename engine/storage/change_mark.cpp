@@ -109,14 +109,24 @@ bool ChangeMark::tryTake() {
   } else if (errno == EAGAIN || errno == EACCES) {
     return false;
   }
-  if (!isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()))) return true;
+  const bool locksOthersOut =
+      !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
+  if (locksOthersOut && !isClaimed()) return true;
   if (!claim_) claim_.emplace(path(), folder_);
-  if (claim_->tryTake()) return true;
-  leave();
-  return false;
+  if (!(locksOthersOut ? claim_->tryEnd() : claim_->tryTake())) {
+    leave();
+    return false;
+  }
+  if (locksOthersOut) claim_.reset();
+  return true;
+}
+
+bool ChangeMark::isClaimed() const {
+  return file_ && platform::FileStatus::of(file_.descriptor()).st_size > 0;
 }
 
 void ChangeMark::confirm() {
+  if (!claim_ && isClaimed()) claim_.emplace(path(), folder_);
   if (claim_) return claim_->confirm();
   const auto now = platform::BootClock::now();
   if (!file_ || !isOnNetwork_ || now < confirmed_ + kShortestLease) return;

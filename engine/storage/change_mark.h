@@ -3,8 +3,8 @@
 // from a program's group, or be hidden from us, as from services under systemd's ProtectProc.
 //
 // On a network's file system it also keeps the other machines out, whom the folder's lock doesn't
-// reach. Where a record lock doesn't either, only one machine may change the folder
-// (machine_claim.h).
+// reach. Where a record lock doesn't either, only one machine may change the folder, and those that
+// could lock each other out, such as the server itself, let it (machine_claim.h).
 //
 // It lies on a file in the folder that only those can open who may write there.
 #pragma once
@@ -42,6 +42,7 @@ class ChangeMark {
  private:
   std::string path() const;
   platform::File open() const;
+  bool isClaimed() const;
 
   const platform::File& folder_;
   const bool isOnNetwork_;

@@ -242,7 +242,6 @@ void FolderLock::confirm() const {
 }
 
 void FolderLock::confirmChange() const {
-  if (!isOnNetwork_) return;
   for (FolderLock* lock = innermostLock; lock; lock = lock->outer_)
     if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.confirm();
 }

@@ -87,20 +87,25 @@ void MachineClaim::write() const {
   file.close();
 }
 
+bool MachineClaim::isFree(const std::string& note) {
+  const auto now = BootClock::now();
+  bool isQuiet = note.empty() || isOurs(note);
+  if (note != seen_ || seenSince_ == BootClock::time_point()) {
+    seen_ = note;
+    seenSince_ = now;
+    isQuiet = isQuiet || hasLongBeenQuiet();
+  }
+  rival_ = note.substr(0, note.find(' '));
+  return isQuiet || now - seenSince_ > kQuiet;
+}
+
 bool MachineClaim::tryTake() {
   const auto now = BootClock::now();
   if (now < nextLook_) return rival_.empty();
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (!isOurs(note)) {
-    bool isQuiet = note.empty();
-    if (note != seen_ || seenSince_ == BootClock::time_point()) {
-      seen_ = note;
-      seenSince_ = now;
-      isQuiet |= hasLongBeenQuiet();
-    }
-    rival_ = note.substr(0, note.find(' '));
-    if (!isQuiet && now - seenSince_ <= kQuiet) return false;
+    if (!isFree(note)) return false;
     write();
     std::this_thread::sleep_for(kTimeForAStep);
     if (!isOurs(read())) return false;
@@ -110,17 +115,28 @@ bool MachineClaim::tryTake() {
   return true;
 }
 
+bool MachineClaim::tryEnd() {
+  const auto now = BootClock::now();
+  if (now < nextLook_) return false;
+  nextLook_ = now + kBetweenReads;
+  if (!isFree(read())) return false;
+  open(path_).resize(0);
+  std::this_thread::sleep_for(kTimeForAStep);
+  return read().empty();
+}
+
 void MachineClaim::confirm() {
   const auto now = BootClock::now();
   if (now < nextLook_) return;
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (isOurs(note)) return write();
-  failWithText(
-      Message::General,
-      formatted("The machine <%s> has begun to change the folder <%s>, and its file system "
-                "can't keep machines apart.",
-                note.substr(0, note.find(' ')), folder_));
+  const std::string other =
+      note.empty() ? "Another machine" : "The machine <" + note.substr(0, note.find(' ')) + ">";
+  failWithText(Message::General,
+               formatted("%s has begun to change the folder <%s>, and its file system can't keep "
+                         "machines apart.",
+                         other, folder_));
 }
 
 }  // namespace engine

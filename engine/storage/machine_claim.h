@@ -20,6 +20,9 @@ class MachineClaim {
 
   // False while another machine is at work.
   bool tryTake();
+  // For a machine whose locks reach the others: removes the claim of one whose locks don't. False
+  // while that is at work.
+  bool tryEnd();
   // To be asked before each step of the change. Fails if another has taken over, as after a pause.
   void confirm();
   // The name of the other machine; empty if there is none.
@@ -27,6 +30,7 @@ class MachineClaim {
 
  private:
   bool isOurs(const std::string& note) const;
+  bool isFree(const std::string& note);
   bool hasLongBeenQuiet() const;
   std::string read() const;
   void write() const;

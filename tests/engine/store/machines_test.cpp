@@ -177,15 +177,22 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   memory = two.path();
   EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
   // After a rest, as when people move to another machine.
-  const timespec times[] = {{time(nullptr) - 100, 0}, {time(nullptr) - 100, 0}};
-  utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  const auto rest = [&] {
+    const timespec times[] = {{time(nullptr) - 100, 0}, {time(nullptr) - 100, 0}};
+    utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  };
+  rest();
   insert.execute();
   memory = one.path();
   EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
+  // The server's own programs, for whom the folder is on a disk.
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
   ahead = 0;
-  EXPECT_EQ(db.rows("SELECT a FROM t").size(), 3);
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
+  rest();
+  insert.execute();
+  EXPECT_EQ(db.rows("SELECT a FROM t").size(), 4);
 }
 
 // The server has given the lock to another machine meanwhile, which has added a row.
