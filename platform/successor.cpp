@@ -138,8 +138,18 @@ bool adoptProperties(int made, int model) {
   const auto list = wanted.find(kAccessListAttribute);
   const bool hasList = list != wanted.end();
   const std::string oldList = accessListIn(wanted);
-  if (hasList) list->second = accessListHandedOver(list->second, like, FileStatus::of(made));
-  const Attributes given = setAttributes(made, wanted);
+  const auto handOver = [&](const FileStatus& old) {
+    if (hasList) list->second = accessListHandedOver(oldList, old, FileStatus::of(made));
+    return setAttributes(made, wanted);
+  };
+  Attributes given = handOver(like);
+  // Each owner before is named in the list, which has room for some 500. Once it is full, the last
+  // one has to do with the rights that he has as one of a group.
+  if (hasList && !sameOwner && accessListIn(given) != accessListIn(wanted)) {
+    FileStatus unnamed = like;
+    unnamed.st_uid = FileStatus::of(made).st_uid;
+    given = handOver(unnamed);
+  }
 
   mode_t mode = like.st_mode & ACCESSPERMS;
   // With a list, the group's bits are the limit for everyone whom it names, and no right of the
