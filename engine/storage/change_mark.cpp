@@ -32,6 +32,13 @@ bool changeRecordLock(const platform::File& file, short kind) {
   return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
 }
 
+// As by a program that may not write the file, where others have changed its rights.
+bool isLockedByReader(const platform::File& file) {
+  struct flock inTheWay {};
+  inTheWay.l_type = F_WRLCK;
+  return fcntl(file.descriptor(), F_OFD_GETLK, &inTheWay) == 0 && inTheWay.l_type == F_RDLCK;
+}
+
 void giveToWriters(const platform::File& file, const platform::File& folder) {
   const auto like = platform::FileStatus::of(folder.descriptor());
   // One of root's would shut out the folder's owner.
@@ -91,7 +98,8 @@ bool ChangeMark::tryTake() {
   platform::File file = open();
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
   // lock, or the detour, so nobody else needs that file now.
-  if (!file && errno == EACCES && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open();
+  const bool isUseless = file ? isLockedByReader(file) : errno == EACCES;
+  if (isUseless && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open();
   if (!file) {
     if (!isOnNetwork_) return true;
     const std::string cause = platform::systemErrorText(errno);

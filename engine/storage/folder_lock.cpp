@@ -203,8 +203,9 @@ std::vector<platform::LockHolder> FolderLock::holders() const {
 }
 
 bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
-  if (mark_.isTaken()) return false;
   const auto holders = platform::lockHolders(folder_.descriptor());
+  // Asked later, since whoever changes the folder locks that first.
+  if (holders.empty() || mark_.isTaken()) return false;
   const auto isStranger = [&](const platform::LockHolder& holder) {
     return holder.process != getpid() &&
            (holder.isDead || holder.accounts.empty() ||
@@ -212,7 +213,7 @@ bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
               return !mayWriteIn(account, folder_.path());
             }));
   };
-  if (holders.empty() || !std::ranges::all_of(holders, isStranger)) return false;
+  if (!std::ranges::all_of(holders, isStranger)) return false;
   // An ordinary reader's lock is a shared one, and soon gone.
   if (!wait.isLong() && std::ranges::none_of(holders, &platform::LockHolder::isExclusive))
     return false;

@@ -6,8 +6,10 @@
 // open its files and note their lengths: since files are only appended to or replaced by renaming,
 // those bytes never change afterwards.
 //
-// Whoever can read the folder can also take that lock, and would hold up all its users. So the lock
-// of a stranger, who can write neither the folder nor a file in it, is passed by (folder_lock.cpp).
+// Whoever can read the folder can also take that lock, and would hold up all its users. So
+// strangers are passed by (folder_lock.cpp), and one rule tells them: whoever changes files also
+// locks .change (change_mark.h), which takes the right to write there. While nobody has that lock,
+// nobody is kept waiting by holders of the folder's own who aren't sure to have the right.
 #pragma once
 
 #include <cerrno>

@@ -199,6 +199,15 @@ TEST_F(RecordFiles, WhatRootMarksAChangeWithBelongsToTheFoldersOwner) {
   EXPECT_EQ(platform::FileStatus::ofEntry(folder_.pathOf(".change")).st_uid, kOwner);
 }
 
+// As after chmod -R a+r.
+TEST_F(RecordFiles, WhoeverMayOnlyReadTheMarkKeepsNobodyOutByLockingIt) {
+  const platform::File reader = platform::File::open(folder_.write(".change", ""), O_RDONLY);
+  struct flock lock {};
+  lock.l_type = F_RDLCK;
+  ASSERT_EQ(fcntl(reader.descriptor(), F_OFD_SETLK, &lock), 0);
+  EXPECT_NO_THROW(FolderLock(folder_.path(), FolderLock::kChange, nullptr));
+}
+
 TEST_F(RecordFiles, AChangeIsWaitedForThoughItsMakerLooksLikeAStranger) {
   const auto change = [&] { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); };
   const pid_t maker = fork();
