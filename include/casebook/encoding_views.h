@@ -1,6 +1,6 @@
 // A source whose texts are in one encoding, shown in another. The dictionary is converted when the
-// view is made, and each case as it is read. Documents stay as they are, and a sort index is left
-// out.
+// view is made, and each case as it is read. Of its extension blocks only the documents are, and a
+// sort index is left out.
 //
 // Names are judged in the view's encoding, and a file that is saved from the view has it. To look
 // for the label of a text, make that encoding the thread's (ThreadEncoding in

@@ -15,6 +15,7 @@ enum DataFileMessage : int {
   kNeedsTemporaryRoom = 1206,  // may follow message 1202
   kDictionaryNotSaved = 1207,  // in place of 1209's own
   kCasesLost = 1208,           // a warning with the number 1205
+  kDictionaryInOtherEncoding = 1210,
   kWrongPassword = 1213,
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,

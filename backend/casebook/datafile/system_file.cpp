@@ -102,12 +102,13 @@ struct SystemFileDataSource::SystemFileImpl {
   std::optional<NewDictionary> changedDictionary(const DORV_DataSource& source,
                                                  std::int64_t cases) const {
     if (!WholeDictionary::hasChanged(source, saved)) return {};
+    // New texts would be in the active encoding.
+    if (listEntry && WholeDictionary::isForeign(source))
+      refuse(kNotAllowedNow, kDictionaryInOtherEncoding,
+             {file.name.GetGeneric(), WholeDictionary::encodingInUse(source)});
     WholeDictionary::checkTexts(source);
-    // In an opened file of another encoding, new texts would be wrong; and repaired names are not
-    // its own.
-    const bool takesTexts =
-        !listEntry || (!header.hadUnusableNames && !WholeDictionary::isForeign(source));
-    if (!takesTexts || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
+    const bool hasOtherNames = listEntry && header.hadUnusableNames;
+    if (hasOtherNames || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
       refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
     NewDictionary changed{header, {}};
     changed.header.caseCount = cases;

@@ -1,6 +1,10 @@
 // The encoding of a data set's texts. All texts of a source are in one, whichever is active.
 // Whoever stores a text in a case does so through storeText, which takes one in the source's
 // encoding.
+//
+// A dictionary takes its texts as they come. They are checked when it is saved, if there is reason
+// to doubt them: a caller has named the encoding, it isn't the active one, or a variable comes from
+// a source in another. What a file had in another than it names (strangeTexts) stays as it is.
 #include <algorithm>
 #include <memory>
 #include <set>
