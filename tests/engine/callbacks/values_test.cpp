@@ -25,8 +25,9 @@ class Values : public ProbeTest {
 
 TEST_F(Values, AreCheckedAndConvertedOnTheirWayIntoARow) {
   connect(
-      {"CREATE TABLE t (i INTEGER NOT NULL, m NUMERIC(9,2), s VARCHAR(9), w WVARCHAR(9), d DATE, "
-       "x VARBINARY(9), l LONGVARCHAR, wl WLONGVARCHAR, lb LONGVARBINARY)"});
+      {"CREATE TABLE t (i INTEGER NOT NULL, m NUMERIC(9,2), c DECIMAL(9,2), s VARCHAR(9), w "
+       "WVARCHAR(9), "
+       "d DATE, x VARBINARY(9), l LONGVARCHAR, wl WLONGVARCHAR, lb LONGVARBINARY)"});
   struct Given {
     int type;
     const void* data;
@@ -52,6 +53,8 @@ TEST_F(Values, AreCheckedAndConvertedOnTheirWayIntoARow) {
       {"i", {}, "Value for column:i is not specified."},
       {"m", {{SQL_NUMERIC, "1.239", XO_NTS}}, "1.23"},
       {"m", {{SQL_NUMERIC, "12a", XO_NTS}}, "Invalid numeric literal."},
+      {"m", {{SQL_DECIMAL, "1,5", XO_NTS}}, "Invalid numeric literal."},
+      {"c", {{SQL_DECIMAL, "1,5", XO_NTS}}, "Invalid numeric literal."},
       {"s", {{SQL_WCHAR, u"äbc", 2}}, "äb"},
       {"s", {{SQL_CHAR, "ab\0c", 4}}, "ab"},
       {"s", {{SQL_LONGVARCHAR, "a", 1}}, "specified as type -1 for a column of type 12."},
