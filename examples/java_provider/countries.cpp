@@ -126,9 +126,11 @@ int offer(JNIEnv* env, DAM_HSTMT hstmt, const DAM_HCOL* hcols, jobjectArray valu
   if (!row) return DAM_FAILURE;
   for (int i = 0; i < kColumnCount; ++i) {
     const auto value = static_cast<jbyteArray>(env->GetObjectArrayElement(values, i));
-    std::string text(env->GetArrayLength(value), '\0');
-    env->GetByteArrayRegion(value, 0, jsize(text.size()), reinterpret_cast<jbyte*>(text.data()));
-    if (dam_addValToRow(hstmt, row, hcols[i], SQL_VARCHAR, text.data(), int(text.size())))
+    std::string text(value ? env->GetArrayLength(value) : 0, '\0');
+    if (value)
+      env->GetByteArrayRegion(value, 0, jsize(text.size()), reinterpret_cast<jbyte*>(text.data()));
+    if (dam_addValToRow(hstmt, row, hcols[i], SQL_VARCHAR, text.data(),
+                        value ? int(text.size()) : XO_NULL_DATA))
       return DAM_FAILURE;
   }
   const int wanted = dam_isTargetRow(hstmt, row);
