@@ -45,6 +45,14 @@ FieldValue radixOf(const CatalogColumn& column) {
   return isNumber(column.type) ? FieldValue(kDecimalRadix) : nullptr;
 }
 
+// Programs look up by this name, in the driver's list of types, how to write a value: a text whose
+// type isn't there would go into their SQL without quotes, and 12-14 become -2. The quotes of a
+// wide text may be plain ones, which more programs know.
+std::u16string typeNameOf(const CatalogColumn& column) {
+  if (!column.typeName.empty()) return column.typeName;
+  return platform::toUtf16(getSqlTypeName(column.type == SQL_WVARCHAR ? SQL_VARCHAR : column.type));
+}
+
 void add(const GlobalSchema::Request& request, std::initializer_list<FieldValue> fields) {
   if (addObject(request.tree, request.kind, request.list, nullptr, fields) != DAM_SUCCESS)
     throw Failure{};
@@ -270,7 +278,7 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   // Whether an INSERT may leave a column out is its database's to say.
   const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual);
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
-                shown.type, orNull(column.typeName), lengthOf(shown), shown.size, radixOf(column),
+                shown.type, typeNameOf(shown).c_str(), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),
                 platform::toUtf16(formatted("%d", support)).c_str(), SqlColNode::kNotPseudo, 0,
                 orNull(column.remarks)});
@@ -324,7 +332,7 @@ void GlobalSchema::addProcedure(const Request& request, const Location& procedur
                  [&](auto& provider) { return provider.procedureColumns(procedure.name); });
   for (const CatalogColumn& column : columns) {
     add(request, {qualifier(), owner, name, column.name.c_str(), column.role, column.type,
-                  orNull(column.typeName), column.size, lengthOf(column), column.scale,
+                  typeNameOf(column).c_str(), column.size, lengthOf(column), column.scale,
                   radixOf(column), int{column.nullable}, nullptr, orNull(column.remarks)});
   }
 }

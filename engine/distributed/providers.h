@@ -30,7 +30,9 @@ struct ConnectionInformation {
 
 // A column of a table, a procedure or a result, in the engine's types.
 struct CatalogColumn {
-  std::u16string name, typeName, remarks;
+  std::u16string name;
+  std::u16string typeName;  // the database's, of a type that the engine lacks
+  std::u16string remarks;
   XoType type = SQL_WVARCHAR;
   int size = 0, scale = 0;
   bool nullable = true;

@@ -109,9 +109,9 @@ SQLSMALLINT sqlTypeOf(XoType type) {
 
 }  // namespace
 
-CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, int scale) {
+CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t size, int scale) {
   const std::u16string name = platform::toLower(typeName);
-  CatalogColumn column{.typeName = std::move(typeName)};
+  CatalogColumn column;
   if (name == u"bool") sqlType = SQL_BIT;
   // SQLite's driver knows NUMERIC as a double, but not its other name.
   if (name.starts_with(u"decimal") && isText(sqlType)) sqlType = SQL_DOUBLE;
@@ -142,9 +142,10 @@ CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, i
     column.type = isNarrowText(sqlType) ? SQL_VARCHAR : SQL_WVARCHAR;
     column.foreign = !isText(sqlType) || !isNameOfText(name);
     const bool limited = size > 0 && !isLong(sqlType) && !column.foreign &&
-                         !(column.typeName == u"varchar" && size == kSizeOfBareVarchar);
+                         !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
+  if (column.foreign || name == u"money") column.typeName = typeName;
   return column;
 }
 
@@ -179,7 +180,7 @@ std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement) {
 std::vector<CatalogColumn> engineColumns(const OdbcHandle& statement) {
   std::vector<CatalogColumn> columns;
   for (DescribedColumn& each : describedColumns(statement)) {
-    columns.push_back(engineColumn(each.type, std::move(each.typeName), each.size, each.scale));
+    columns.push_back(engineColumn(each.type, each.typeName, each.size, each.scale));
     columns.back().name = std::move(each.name);
   }
   return columns;

@@ -11,7 +11,7 @@ namespace engine {
 
 // A column as a driver describes it, in the engine's types. A text of any length becomes a VARCHAR,
 // since the engine compares no long ones and `text` is what most tables are made of.
-CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, int scale);
+CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t size, int scale);
 
 // A column of a statement's result in the driver's own terms.
 struct DescribedColumn {

@@ -105,6 +105,10 @@ class Clients(unittest.TestCase):
         self.assertEqual([c.column_name for c in cursor.columns(table="larg%")], ["id", "customer", "region"])
         self.assertEqual([(c.column_name, c.column_size) for c in cursor.columns(schema="maria", column="na%")],
                          [("name", 20)])
+        # RODBC looks up there whether a value needs quotes, and else stores 12-14 as -2.
+        prefixes = {t.type_name: t.literal_prefix for t in cursor.getTypeInfo()}
+        self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="orders")],
+                         [None, None, None, "'", "'"])
         self.assertEqual([k.column_name for k in cursor.primaryKeys("customers")], ["id"])
         for side in ({"table": "regions"}, {"foreignTable": "orders"}):
             self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],
