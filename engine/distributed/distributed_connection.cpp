@@ -187,7 +187,8 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
     for (size_t i = known; i < errors.size(); ++i) database->failure += " " + errors[i].text;
     errors.resize(known);
   }
-  failWithText(Message::General, database->failure);
+  addErrorWithState("08001", database->failure);
+  throw Failure{};
 }
 
 Value DistributedConnection::translate(Direction direction, const SqlColNode& column,

@@ -66,10 +66,12 @@ int OdbcHandle::nativeError() const {
 }
 
 void OdbcHandle::fail(const Diagnostics& found) const {
-  // An application takes class 08 for the loss of its own connection, and 00 and 01 for success.
-  const bool misleads = found.sqlState[0] == '0' &&
-                        std::string_view("018").find(found.sqlState[1]) != std::string_view::npos;
-  addErrorWithState(misleads ? "HY000" : found.sqlState, found.text);
+  // An application takes the classes 00 and 01 for success. Class 08 tells it, or its pool, to
+  // connect anew, and only that gets a lost database back.
+  const bool misleads = found.sqlState.starts_with("00") || found.sqlState.starts_with("01");
+  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection.
+  const bool hasEnded = found.sqlState.starts_with("57P0");
+  addErrorWithState(hasEnded ? "08S01" : misleads ? "HY000" : found.sqlState, found.text);
   throw Failure{};
 }
 

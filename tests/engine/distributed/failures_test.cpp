@@ -384,7 +384,7 @@ TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
   connect(servers().sections() + "[Database gone]\nConnect=DSN=nowhere;PWD=secret");
   for (const char* table : {"gone.t", "gone.t", "missing"}) {
     EXPECT_THAT(errorOf(std::string("SELECT * FROM ") + table),
-                AllOf(HasSubstr("Connection to Db database:[gone] failed."),
+                AllOf(HasSubstr("08001"), HasSubstr("Connection to Db database:[gone] failed."),
                       HasSubstr("Data source name not found")));
   }
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("0"));
@@ -454,7 +454,9 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
     EXPECT_THAT([&] { query.rows(); },
                 testing::ThrowsMessage<support::EngineError>(HasSubstr("Database pg:")));
   }
-  EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"), HasSubstr("Database pg:"));
+  // By this class, pools know that they must connect anew.
+  EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
+              AllOf(HasSubstr("08S01"), HasSubstr("Database pg:")));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM maria.t"), ElementsAre("0"));
 }
 
