@@ -330,8 +330,10 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
                      const Value& value) {
   const XoType type = column.type.code;
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
-  const bool isNaN = value.isLiteral() && isFloating(value.type) && std::isnan(value.floating());
-  if (value.isNull() || isNaN) {
+  const auto isNaN = [](const Value& number) {
+    return number.isLiteral() && isFloating(number.type) && std::isnan(number.floating());
+  };
+  if (value.isNull() || isNaN(value)) {
     if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
     return Value::null(type);
   }
@@ -353,6 +355,7 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
     Conversion outcome = convertForStoring(value, type, arena, converted);
     if (outcome == Conversion::Done && !fits(converted)) outcome = Conversion::OutOfRange;
     if (outcome == Conversion::Done) {
+      if (isNaN(converted)) return valueForColumn(connection, tree, column, converted);
       const Value own = copyValue(converted, tree);
       return checksLength ? shortened(own, column, tree) : own;
     }
