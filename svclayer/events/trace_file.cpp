@@ -87,7 +87,10 @@ void TraceWriter::append(RecordBatch& records) {
         file_ = SharedFile::openOrCreate(path_, bytesOf(header), fileSizeOf(header), accounts_);
         knownEnd_ = nextSerial_ = 0;
       } catch (const std::system_error&) {
-        if (!isOpen || !file_->isInUse()) throw;
+        if (!isOpen || !file_->isInUse()) {
+          file_.reset();  // a deleted one keeps the room that the next one needs
+          throw;
+        }
       }
     }
     if (!file_->lock()) return;
