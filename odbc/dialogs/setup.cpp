@@ -16,6 +16,7 @@
 #include "odbc/framework/connection/workarounds.h"
 #include "platform/file.h"
 #include "platform/file_status.h"
+#include "platform/ini_file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -139,14 +140,19 @@ bool store(const Section& wanted) {
          });
 }
 
-std::vector<std::optional<Section>> dataSourcesBut(const std::string& one,
-                                                   const std::string& other) {
-  std::vector<std::optional<Section>> sections;
-  for (const std::string& name : installerListDsns()) {
-    if (!equalsIgnoreCase(name, one) && !equalsIgnoreCase(name, other))
-      sections.push_back(installerReadDsn(name));
+// What the file says of the other data sources. The installer would take milliseconds for each
+// value, so it is read here. An empty value is as good as none.
+std::vector<std::string> valuesBut(const std::string& one, const std::string& other) {
+  std::vector<std::string> values;
+  const auto file = platform::IniFile::read(dataSourcesFile());
+  if (!file) return values;
+  for (const auto& section : file->sections()) {
+    if (equalsIgnoreCase(section.name, one) || equalsIgnoreCase(section.name, other)) continue;
+    values.push_back(section.name);
+    for (const auto& entry : section.entries)
+      if (!entry.value.empty()) values.push_back(entry.key + '=' + entry.value);
   }
-  return sections;
+  return values;
 }
 
 // Takes the `steps` that change the data source `name`, which was `oldName`. If they fail, or
@@ -154,8 +160,8 @@ std::vector<std::optional<Section>> dataSourcesBut(const std::string& one,
 void changeWholly(const std::string& name, const std::string& oldName, const Refusal& failure,
                   const std::function<bool()>& steps) try {
   IniBackup backup;
-  const auto others = dataSourcesBut(name, oldName);
-  if (steps() && dataSourcesBut(name, oldName) == others) return;
+  const auto others = valuesBut(name, oldName);
+  if (steps() && valuesBut(name, oldName) == others) return;
   if (backup.restore()) throw failure;
   throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
 } catch (const std::system_error& error) {

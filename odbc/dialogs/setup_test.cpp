@@ -215,6 +215,15 @@ TEST(Setup, SeveralAtOnceLoseNothing) {
     EXPECT_THAT(settings.content(), HasSubstr(std::string("[New") + name + "] Driver=Ours "));
 }
 
+// It takes the rest of such a line for another.
+TEST(Setup, ALineThatIsTooLongForTheInstallerIsNotBroken) {
+  const std::string theirs =
+      "[Theirs]\nDriver=Other\nToken=" + std::string(2 * kLongestIniLine, 't') + '\n';
+  const Settings& settings = Settings::reset(theirs);
+  EXPECT_THAT(config(ODBC_ADD_DSN, "DSN=New"), HasSubstr("cannot be written to odbc.ini"));
+  EXPECT_EQ(platform::readFile(settings.pathOf("user.ini")), theirs);
+}
+
 TEST(Setup, AReadOnlyFileStaysAsItIs) {
   const Settings& settings = Settings::reset(kOld);
   const std::string before = settings.content();
