@@ -1,4 +1,4 @@
-// The peer's socket is the row of /proc/net/tcp or tcp6 that mirrors ours. Seen from
+// The peer's socket is the row of /proc/self/net/tcp or tcp6 that mirrors ours. Seen from
 // 127.0.0.1:7430, a client at port 54321 with the user number 1000 is
 //
 //   sl  local_address rem_address   st tx_queue:rx_queue tr:tm->when retrnsmt  uid timeout inode
@@ -114,7 +114,7 @@ std::optional<uid_t> ownerOfPeerSocket(int socket) {
   // The kernel may leave a row out when others come and go while the table is read.
   constexpr int kReadings = 3;
   for (int reading = 0; reading < kReadings && isConnected(socket); ++reading) {
-    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    for (const char* table : {"/proc/self/net/tcp", "/proc/self/net/tcp6"}) {
       const auto owner = findOwner(table, endpointOf(peerAddress), endpointOf(ownAddress));
       // If our connection has ended meanwhile, the row may be of another that took its port.
       if (owner)
