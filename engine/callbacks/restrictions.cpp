@@ -7,6 +7,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/factory.h"
+#include "engine/types/decimal.h"
 
 namespace engine {
 namespace {
@@ -265,7 +266,8 @@ class RestrictionCopier {
         convertValue(value, type, arena, converted) != Conversion::Done)
       return false;
     exact &= compareValues(converted, value) == 0;
-    value = flatten(converted, arena);
+    // A text such as "7 " is a number for the engine. The provider gets one that it can compare.
+    value = isDecimal(type) ? plainDecimal(converted, arena) : flatten(converted, arena);
     return true;
   }
 

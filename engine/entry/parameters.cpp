@@ -286,7 +286,7 @@ bool Parameters::bind(int index) {
     const XoType wanted = typed ? described : marker.givenType;
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) {
-      if (isDecimal(place->value.type)) place->value = withoutExponent(place->value, values_);
+      if (isDecimal(place->value.type)) place->value = plainDecimal(place->value, values_);
       continue;
     }
     const XoType type = marker.givenType;
@@ -313,7 +313,7 @@ bool Parameters::storesAsGiven(const Marker& marker, SqlValNode& place) {
   place.text = {};
   if (convertGiven(marker, column->type.code, stored, place.value) != Conversion::Done)
     return false;
-  if (isDecimal(place.value.type)) place.value = withoutExponent(place.value, values_);
+  if (isDecimal(place.value.type)) place.value = plainDecimal(place.value, values_);
   return true;
 }
 

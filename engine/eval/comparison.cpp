@@ -55,7 +55,7 @@ Value asPlainDigits(const Value& value, Arena& arena) {
   Value number = value;
   if (!isNumber(value.type) || isInteger(value.type) || !converts(number, SQL_DECIMAL, arena))
     return value;
-  number = withoutExponent(number, arena);
+  number = plainDecimal(number, arena);
   if (number.text().find_first_of("eE") != std::string_view::npos) return value;
   return Decimal::parse(number.text()).toValue(SQL_DECIMAL, arena);
 }

@@ -243,7 +243,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
         copyText(isDecimal(type) ? textForDecimal(value, buffer) : formatValue(value, buffer),
                  SQL_VARCHAR, arena);
     const Conversion outcome = fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
-    if (isDecimal(type) && outcome == Conversion::Done) result = withoutExponent(result, arena);
+    if (isDecimal(type) && outcome == Conversion::Done) result = plainDecimal(result, arena);
     return outcome;
   }
   return Conversion::Unsupported;

@@ -228,8 +228,12 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
   return Value::ofText(std::string_view(start, end), value.type);
 }
 
-Value withoutExponent(const Value& value, Arena& arena) {
-  if (value.isNull() || value.text().find_first_of("eE") == std::string_view::npos) return value;
+Value plainDecimal(const Value& value, Arena& arena) {
+  if (value.isNull()) return value;
+  if (value.text().find_first_of("eE") == std::string_view::npos) {
+    const std::string_view text = platform::trim(value.text());
+    return text.size() == value.text().size() ? value : copyText(text, value.type, arena);
+  }
   const DecimalDigits digits(value.text());
   const int64_t places = std::ssize(digits.head) + std::ssize(digits.tail) - digits.magnitude;
   return std::max<int64_t>(digits.magnitude, places) <= Decimal::kMaxDigits

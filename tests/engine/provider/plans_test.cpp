@@ -83,9 +83,13 @@ TEST_P(Plans, TheProviderGetsTheBestIndexAndTheStepsItMayTake) {
   EXPECT_THAT(events({"by", "top"}), ElementsAre("by scan s"));
 }
 
-// This provider reads no exponents in the DECIMALs that it compares.
-TEST_P(Plans, ADoubleReachesTheProviderAsAPlainDecimal) {
-  connect("mode lists", {"CREATE TABLE t (m DECIMAL(20, 8))", "INSERT INTO t VALUES (5)"});
+// This provider reads no blanks and no exponents in the DECIMALs that it compares.
+TEST_P(Plans, ANumberReachesTheProviderAsAPlainDecimal) {
+  connect("mode lists", {"CREATE TABLE t (m DECIMAL(20, 8))", "INSERT INTO t VALUES (5)",
+                         "CREATE TABLE codes (code VARCHAR(9))",
+                         "INSERT INTO codes VALUES ((' 5'), ('5   '), ('05'), ('5e0'))"});
+  EXPECT_THAT(rows("SELECT code FROM codes, t WHERE m = code HINT JOIN QUERY ORDER"),
+              testing::SizeIs(4));
   Statement query(*database, "SELECT m FROM t WHERE m > ? AND m < ?");
   query.bind(0, "2e-05", LFDS_TYPE_DOUBLE);
   query.bind(1, "1.2345678901234568e+16", LFDS_TYPE_DOUBLE);
