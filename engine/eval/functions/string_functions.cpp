@@ -10,10 +10,15 @@
 namespace engine {
 namespace {
 
-// The characters of a text, and the units that its first `count` characters take.
+// The characters of a text, and the units that its first `count` characters take. No cut leaves
+// half an emoji, at which Python would fail: its two units stay together.
 int64_t lengthOf(std::u16string_view text) { return text.size(); }
 size_t unitsOf(std::u16string_view text, int64_t count) {
-  return std::clamp<int64_t>(count, 0, text.size());
+  const size_t units = std::clamp<int64_t>(count, 0, text.size());
+  const bool splits = units > 0 && units < text.size() &&
+                      platform::isLeadSurrogate(text[units - 1]) &&
+                      platform::isTrailSurrogate(text[units]);
+  return units + splits;
 }
 int64_t lengthOf(std::string_view text) {
   size_t position = platform::asciiLength(text);
