@@ -30,6 +30,14 @@ SqlStmtNode* tableStatement(SqlStmtNode& node, int32_t SqlTableNode::*field, int
   return matches(&node) ? &node : nullptr;
 }
 
+Value checkedDecimal(const Value& value, Arena& arena) {
+  if (!value.isLiteral() || !isDecimal(value.type)) return value;
+  Value checked;
+  if (convertText(value.text(), value.type, arena, checked) != Conversion::Done)
+    fail(Message::InvalidNumericLiteral);
+  return checked;
+}
+
 Value inRequestedType(const Value& value, XoType type, Arena& arena) {
   if (value.kind == ValueKind::Chain) {
     if (!isBinary(type)) fail(Message::UnsupportedConversion, value.type, type);

@@ -78,6 +78,9 @@ class Evaluation {
   Arena::Scope scope_;
 };
 
+// `value` as a provider has passed it, but for a decimal with the locale's point, which it may have
+// from the C library. A decimal that is no number fails, or "1,5" would count as 1.
+Value checkedDecimal(const Value& value, Arena& arena);
 // `value` in the type that a provider asks for, which fails as a provider expects it to. It may
 // point to the same data, or into `arena`.
 Value inRequestedType(const Value& value, XoType type, Arena& arena);

@@ -232,7 +232,8 @@ int dam_evaluateColCond(DAM_HSTMT hstmt, DAM_HCOND hcond, int type, const void* 
     // The value takes the column's place, and the column stays to say how texts compare.
     SqlValNode value;
     value.type = SqlValType::kLiteral;
-    value.value = copyValue(viewOfData(type, data, length), evaluation->scratch());
+    Arena& scratch = evaluation->scratch();
+    value.value = checkedDecimal(copyValue(viewOfData(type, data, length), scratch), scratch);
     SqlValExp left = *hcond->left;
     left.type = SqlExpType::kVal;
     left.value = &value;

@@ -49,9 +49,7 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
     value = copyValue(value, arena);  // the provider's record may lie at any address
     if (!validateDateTime(*value.dateTime, value.type)) fail(Message::InvalidDateTimeLiteral);
   }
-  if (isDecimal(value.type) &&
-      convertText(value.text(), value.type, arena, value) != Conversion::Done)
-    fail(Message::InvalidNumericLiteral);
+  value = checkedDecimal(value, arena);
   if (value.type == type || type == XO_TYPE_ANY) return value;
   Value converted;
   // A DATE can't go into a TIME column, nor the other way round.

@@ -364,9 +364,11 @@ DAM_HVAL dam_createVal(XM_TREE tree, int type, const void* data, int length) {
   TRACE(TM_CALL, "%s(iXoType=%d, Length=%ld) called.", __func__, type, length);
   return guarded(nullptr, [&] {
     XmTree& memory = orDefault(tree);
-    const Value value = copyData(type, data, length, memory);
+    Value value = copyData(type, data, length, memory);
     if (value.isLiteral() && isDateTime(type) && !validateDateTime(*value.dateTime, type))
       fail(Message::InvalidDateTimeLiteral);
+    Arena arena;
+    if (isDecimal(type)) value = copyValue(checkedDecimal(value, arena), memory);
     return &makeValue(memory.allocate(sizeof(SqlValNode)), value);
   });
 }

@@ -271,6 +271,15 @@ TEST_F(Conditions, AProviderCanHaveAValueOrARowTested) {
     EXPECT_EQ(dam_isTargetRowForConditionList(hstmt, rowOf(hstmt, {nullptr}), list), DAM_TRUE);
     EXPECT_EQ(dam_isTargetRowForConditionList(hstmt, rowOf(hstmt, {"4"}), list), DAM_FALSE);
   });
+  EXPECT_THAT(
+      errorsOf("SELECT a FROM t WHERE a = 1",
+               [](DAM_HSTMT hstmt) {
+                 DAM_HCOND c =
+                     dam_getFirstCond(hstmt, dam_getRestrictionList(hstmt, dam_getCol(hstmt, "a")));
+                 EXPECT_EQ(dam_evaluateColCond(hstmt, c, SQL_DECIMAL, "1,5", XO_NTS), DAM_ERROR);
+                 return DAM_FAILURE;
+               }),
+      HasSubstr("Invalid numeric literal."));
   EXPECT_THAT(errorsOf("SELECT a FROM t WHERE a BETWEEN 2 AND 3",
                        [](DAM_HSTMT hstmt) {
                          DAM_HCOND c = dam_getFirstCond(

@@ -299,6 +299,10 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
       }
       return dam_createVal(memory, SQL_VARCHAR, text.c_str(), XO_NTS);
     };
+    dam_add_scalar(tree, functions, "comma", 1, SQL_DECIMAL, 0,
+                   [](DAM_HSTMT, XM_TREE memory, DAM_HVALEXP_LIST) {
+                     return dam_createVal(memory, SQL_DECIMAL, "1,5", XO_NTS);
+                   });
     dam_add_scalar(tree, functions, "left", 1, SQL_VARCHAR, -2, describe);
     dam_add_scalarEx(tree, functions, "CONVERT", 0, 1, SQL_VARCHAR, 99, 99, 0, 1, describe);
     dam_add_scalar(tree, functions, "CONVERT", 1, XO_TYPE_ANY, 3,
@@ -323,6 +327,7 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
   // With a style as its third argument, CONVERT gets its type as a text.
   EXPECT_EQ(run("SELECT CONVERT(VARCHAR(20), a, 1) FROM t WHERE a = 5", twoRows),
             Strings{"VARCHAR(20)"});
+  EXPECT_THAT(errorsOf("SELECT COMMA()", twoRows), HasSubstr("Invalid numeric literal."));
   EXPECT_THAT(errorsOf("SELECT CONVERT(VARCHAR(a), a, 1) FROM t", twoRows),
               testing::HasSubstr("Invalid input to scalar function convert()"));
   EXPECT_THAT(
