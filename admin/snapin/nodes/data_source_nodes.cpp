@@ -2,6 +2,7 @@
 #include "admin/snapin/nodes/data_source_nodes.h"
 
 #include "admin/snapin/nodes/instance_node.h"
+#include "admin/snapin/shell/value_editor.h"
 
 namespace snapin {
 namespace {
@@ -36,6 +37,8 @@ class DataSourceNode : public InstanceNode {
     if (name.trimmed().isEmpty())
       return refuse(
           withInserts("Cannot rename %1.\nA data source needs a name.", {getDisplayName()}));
+    const BRADMCLT_AttrInfo* definition = data().getAttributeDefinition(kName);
+    if (definition && !checkLength(*definition, name.trimmed())) return S_FALSE;
     const AttributeList value = AttributeList().add(kName, name.trimmed().toStdString());
     if (!instance_->changeAttribute(*value.begin(), 0))
       return refuse(textOf(Text::kCannotRenameDataSource, {getDisplayName()}));

@@ -83,9 +83,12 @@ class NewAttributeDialog : public QDialog {
       return;
     }
     values_.emplace();
-    for (const QString& piece : editor_->text().split(';'))
-      if (const QString name = piece.trimmed(); !name.isEmpty())
-        values_->add(chosen(), name.toStdString());
+    const BRADMCLT_AttrInfo* definition = information_.getAttributeDefinition(chosen());
+    for (const QString& piece : editor_->text().split(';')) {
+      const QString name = piece.trimmed();
+      if (definition && !checkLength(*definition, name)) return editor_->focusValue();
+      if (!name.isEmpty()) values_->add(chosen(), name.toStdString());
+    }
     done(values_->empty() ? Rejected : Accepted);
   }
 

@@ -230,7 +230,10 @@ TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
       answering([&] { user::click(dialog, "browse"); },
                 {{"Add Users", [](QWidget& browser) { user::click(browser, "cancel"); }}});
     answering([&] { user::click(dialog, "browse"); }, {{"Add Users", pickRoot}});
-    user::type(dialog, "text", user::textOf(dialog, "text") + "; anna;;bo");
+    const QString browsed = user::textOf(dialog, "text");
+    user::type(dialog, "text", browsed + ';' + QString(65, 'x'));
+    answering([&] { user::click(dialog, "ok"); }, {box("Too Long", "at most 64")});
+    user::type(dialog, "text", browsed + "; anna;;bo");
     user::click(dialog, "ok");
   };
   QStringList names;

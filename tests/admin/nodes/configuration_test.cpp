@@ -32,6 +32,8 @@ TEST_F(Pictures, ADataSourceMadeOnAFileAnswersAQuery) {
     act({"Rename"});
     answering([&] { user.typeName(name); }, {box("Rename data source", refusal)});
   }
+  act({"Rename"});
+  answering([&] { user.typeName(QString(65, 'x')); }, {box("Too Long", "at most 64")});
   go({"Local", "Data Source Settings", "New"});
   act({"Delete"}, {box("Delete Instance", "\"New Data source\"", "no")});
   act({"Delete"}, {box("Delete Instance", "\"New Data source\"", "yes")});
