@@ -26,13 +26,16 @@ File refusal() {
 }
 
 File openPlace(const Place& place, int flags, unsigned permissions = 0) {
-  return {openDescriptor(place.name, flags, permissions, place.at()), place.name};
+  std::string name = place.name;  // first, as in File::tryOpen
+  const int descriptor = openDescriptor(name, flags, permissions, place.at());
+  return {descriptor, std::move(name)};
 }
 
 // The path is taken from an open folder, as by openat(2).
 uid_t ownerOf(std::string_view folder, int at = AT_FDCWD) {
-  const std::string path(folder.empty() ? "." : folder);
-  const File opened(openDescriptor(path, O_PATH, 0, at), path);
+  std::string path(folder.empty() ? "." : folder);
+  const int descriptor = openDescriptor(path, O_PATH, 0, at);
+  const File opened(descriptor, std::move(path));
   return FileStatus::of(opened.descriptor()).st_uid;
 }
 
