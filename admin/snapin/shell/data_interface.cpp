@@ -5,6 +5,7 @@
 #include <QTimer>
 #include <thread>
 
+#include "admin/client/service_control.h"
 #include "admin/snapin/shell/attribute_dialogs.h"
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
@@ -129,8 +130,12 @@ bool DataInterface::isAgentRunning() {
   if (getManagerKind() == ManagerKind::kRemote) return isConnected() && !isSessionLost();
   AdminHandle file;
   Diagnostics ignored;  // said when the manager was opened
-  return canConnect() && file.openConfigFile(getConfigFile(), ignored) &&
-         ManagementEngine::hasProcess(file, localAgentName());
+  if (!canConnect() || !file.openConfigFile(getConfigFile(), ignored)) return false;
+  bool runs = false;
+  // An administrator may be one who can't read the files that tell. Then a connect will.
+  return admin::BRADMCLT_Manag_IsServiceActive(file.getHandle(), nullptr, {localAgentName()},
+                                               runs) != admin::BRADMCLT_Result::Success ||
+         runs;
 }
 
 AdminHandle& DataInterface::getAgentAdminHandle() {

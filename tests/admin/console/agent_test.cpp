@@ -159,6 +159,15 @@ TEST_F(Shell, KerberosIsChosenOverAPasswordAndAsksForTheAgentsPrincipal) {
   EXPECT_FALSE(data().isConnected());
 }
 
+TEST_F(Shell, ALocalAgentWhoseFilesCannotBeReadIsConnectedTo) {
+  startAgent();
+  // Permissions wouldn't stop root, but this does.
+  writeModel("ServiceLoggingPath=" + std::string(300, 'x'));
+  admin.add("local", model);
+  EXPECT_EQ(admin.rows().size(), 2);
+  writeModel();
+}
+
 TEST_F(Pictures, ALocalAgentAndItsServiceAreStartedAndStopped) {
   admin.enableSetting("ShowInternalProperties");
   admin.add("local", model);
