@@ -32,6 +32,20 @@ EventRouter::EventRouter(const BREMDM_Handle& model, const BRADM_Entity& service
     agent_.emplace(ServiceFiles(model, *agent), true);
 }
 
+void EventRouter::report(const std::string& fault) {
+  constexpr size_t kMostReports = 100;
+  {
+    const std::lock_guard lock(reportsMutex_);
+    const auto now = std::chrono::steady_clock::now();
+    if (now >= forgetsReports_ || reported_.size() == kMostReports) {
+      reported_.clear();
+      forgetsReports_ = now + std::chrono::hours(1);
+    }
+    if (!reported_.insert(fault).second) return;
+  }
+  report_(fault);
+}
+
 std::shared_ptr<EventQueue> EventRouter::queue() { return queueOf(service_); }
 
 std::shared_ptr<EventQueue> EventRouter::queueToReceiveFrom() {

@@ -10,6 +10,10 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <mutex>
+#include <set>
+#include <string>
 
 #include "svclayer/events/profile.h"
 #include "svclayer/events/queue.h"
@@ -33,7 +37,8 @@ class EventRouter {
   std::shared_ptr<EventQueue> queueToReceiveFrom();
   // Once the cause of a failure is mended, the next event needn't wait.
   void tryTraceAgain() { service_.traceFailedAt = 0; }
-  void report(const std::string& fault) const { report_(fault); }
+  // Once an hour, since a fault may come back with every session, for months.
+  void report(const std::string& fault);
 
  private:
   friend class Outbox;
@@ -60,6 +65,9 @@ class EventRouter {
   Station service_;
   std::optional<Station> agent_;
   std::mutex queuesMutex_;
+  std::set<std::string> reported_;
+  std::chrono::steady_clock::time_point forgetsReports_;
+  std::mutex reportsMutex_;
 };
 
 // Gathers the events of one thread, so that a whole request costs one turn at each file.
