@@ -121,7 +121,26 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
   EXPECT_EQ(status.st_mode & ACCESSPERMS, 0660u);
 }
 
-// As by a service under systemd's PrivateUsers.
+// As a service under systemd's PrivateUsers does it. Returns the new file's permissions; -1 if
+// there are no user namespaces here.
+int replaceWhereOthersHaveNoNumber(const std::string& path) {
+  const std::string ids = std::to_string(geteuid()), groups = std::to_string(getegid());
+  const pid_t child = fork();
+  if (child == 0) try {
+      if (unshare(CLONE_NEWUSER) != 0) _exit(1);
+      writeFile("/proc/self/setgroups", "deny");
+      writeFile("/proc/self/uid_map", ids + ' ' + ids + " 1");
+      writeFile("/proc/self/gid_map", groups + ' ' + groups + " 1");
+      replaceFile(path, "new");
+      _exit(0);
+    } catch (...) {
+      _exit(1);
+    }
+  int status = 0;
+  waitpid(child, &status, 0);
+  return status == 0 ? int(FileStatus::of(path).st_mode & ACCESSPERMS) : -1;
+}
+
 TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
   const TemporaryFolder folder;
   constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kUser = 4711, kGroup = 4712;
@@ -146,21 +165,7 @@ TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
                        {ACL_MASK, kBoth, kNoId},
                        {ACL_OTHER, 0, kNoId}}};
     if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0) return -1;
-    const std::string ids = std::to_string(geteuid()), groups = std::to_string(getegid());
-    const pid_t child = fork();
-    if (child == 0) try {
-        if (unshare(CLONE_NEWUSER) != 0) _exit(1);
-        writeFile("/proc/self/setgroups", "deny");
-        writeFile("/proc/self/uid_map", ids + ' ' + ids + " 1");
-        writeFile("/proc/self/gid_map", groups + ' ' + groups + " 1");
-        replaceFile(path, "new");
-        _exit(0);
-      } catch (...) {
-        _exit(1);
-      }
-    int status = 0;
-    waitpid(child, &status, 0);
-    return status == 0 ? int(FileStatus::of(path).st_mode & ACCESSPERMS) : -1;
+    return replaceWhereOthersHaveNoNumber(path);
   };
   setxattr(folder.path().c_str(), "system.posix_acl_default", &ofFolder, sizeof ofFolder, 0);
   const int mode = replaced(kBoth, kBoth);
@@ -168,6 +173,30 @@ TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
   EXPECT_EQ(mode, 0660);
   EXPECT_EQ(replaced(kBoth, ACL_READ), 0600);  // or the group would get a right
   EXPECT_EQ(replaced(0, kBoth), 0600);         // or the user would, as one of the group
+}
+
+TEST(File, ReplacingGivesNoOtherGroupTheRightsOfOneThatHasNoNumber) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  const TemporaryFolder folder;
+  const std::string path = folder.write("table", "old");
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kOwnersGroup = 4712, kTeam = 4713;
+  constexpr uint16_t kBoth = ACL_READ | ACL_WRITE;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, kBoth, kNoId},
+                                        {ACL_USER, kBoth, 0},
+                                        {ACL_GROUP_OBJ, kBoth, kNoId},
+                                        {ACL_MASK, kBoth, kNoId},
+                                        {ACL_OTHER, 0, kNoId}};
+  } list;
+  if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0)
+    GTEST_SKIP() << "This file system has no access control lists.";
+  ASSERT_EQ(chown(path.c_str(), kOwner, kOwnersGroup) + chown(folder.path().c_str(), 0, kTeam), 0);
+  ASSERT_EQ(chmod(folder.path().c_str(), S_ISGID | 0770), 0);
+  const int mode = replaceWhereOthersHaveNoNumber(path);
+  if (mode < 0) GTEST_SKIP() << "There are no user namespaces here.";
+  EXPECT_EQ(FileStatus::of(path).st_gid, kTeam);
+  EXPECT_EQ(mode, 0600);
 }
 
 TEST(File, OneThatIsKeptLeavesItsNumberToWhoeverHasItByNow) {

@@ -75,6 +75,12 @@ std::string accessListIn(const Attributes& attributes) {
   return list == attributes.end() ? std::string() : list->second;
 }
 
+// Whether that is why the file hasn't got the list. Others hold names that mean nothing here.
+bool isTooLong(const std::string& list, int file) {
+  return fsetxattr(file, kAccessListAttribute, list.data(), list.size(), 0) != 0 &&
+         (errno == ENOSPC || errno == E2BIG);
+}
+
 // For a file that has changed its group: whoever was in the old one is now among the others, and
 // the other way round.
 mode_t withoutGroupPrivilege(mode_t mode) {
@@ -145,7 +151,8 @@ bool adoptProperties(int made, int model) {
   Attributes given = handOver(like);
   // Each owner before is named in the list, which has room for some 500. Once it is full, the last
   // one has to do with the rights that he has as one of a group.
-  if (hasList && !sameOwner && accessListIn(given) != accessListIn(wanted)) {
+  if (hasList && !sameOwner && accessListIn(given) != accessListIn(wanted) &&
+      isTooLong(accessListIn(wanted), made)) {
     FileStatus unnamed = like;
     unnamed.st_uid = FileStatus::of(made).st_uid;
     given = handOver(unnamed);
