@@ -306,12 +306,14 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
   }
   if (!isWholeNumberText(text)) return Conversion::NotANumber;
   const std::string_view terminated = copyText(text, SQL_VARCHAR, arena).text();
-  if (!isInteger(type) || text.find_first_not_of("+-0123456789") == text.npos)
+  if (isFloating(type) || (isInteger(type) && text.find_first_not_of("+-0123456789") == text.npos))
     return convertText(terminated, type, arena, result);
   // The reader of integers would take "1e3" for 1, and refuse "0.5".
   Value exact;
-  const Conversion outcome = convertText(terminated, SQL_NUMERIC, arena, exact);
-  return outcome == Conversion::Done ? convertValue(exact, type, arena, result) : outcome;
+  const Conversion outcome =
+      convertText(terminated, isInteger(type) ? SQL_NUMERIC : type, arena, exact);
+  if (outcome != Conversion::Done) return outcome;
+  return convertValue(plainDecimal(exact, arena), type, arena, result);
 }
 
 bool recordCause(Conversion outcome, std::string_view destination) {

@@ -90,11 +90,12 @@ TEST_P(Plans, ANumberReachesTheProviderAsAPlainDecimal) {
                          "INSERT INTO codes VALUES ((' 5'), ('5   '), ('05'), ('5e0'))"});
   EXPECT_THAT(rows("SELECT code FROM codes, t WHERE m = code HINT JOIN QUERY ORDER"),
               testing::SizeIs(4));
+  EXPECT_EQ(database->execute("INSERT INTO t SELECT code FROM codes"), 4);
   Statement query(*database, "SELECT m FROM t WHERE m > ? AND m < ?");
   query.bind(0, "2e-05", LFDS_TYPE_DOUBLE);
   query.bind(1, "1.2345678901234568e+16", LFDS_TYPE_DOUBLE);
   query.execute();
-  EXPECT_THAT(query.rows(), testing::SizeIs(1));
+  EXPECT_THAT(query.rows(), testing::SizeIs(5));
 }
 
 TEST_P(Plans, ARowThatSeveralPassesFindIsChangedOnce) {
