@@ -133,9 +133,10 @@ enum {
   LFDS_COL_ATTR_TABLE_NAME = 3,
   LFDS_COL_ATTR_BASE_COLUMN_NAME = 4,
   LFDS_COL_ATTR_TYPE_NAME = 5,
-  LFDS_COL_ATTR_HIDDEN = 6, /* integer: the engine added the column to the select list */
-  LFDS_COL_ATTR_KEY = 7,    /* integer: the column belongs to the result's unique index */
-  LFDS_COL_ATTR_BYTES = 8   /* integer: the size of the narrow text counts bytes, not characters */
+  LFDS_COL_ATTR_HIDDEN = 6,  /* integer: the engine added the column to the select list */
+  LFDS_COL_ATTR_KEY = 7,     /* integer: the column belongs to the result's unique index */
+  LFDS_COL_ATTR_BYTES = 8,   /* integer: the size of the narrow text counts bytes, not characters */
+  LFDS_COL_ATTR_NUMBERED = 9 /* integer: its database gives a new row the next number */
 };
 
 /* Sets *status to 0 while the client behind LFDS_CONN_INFO_BREM_HDBC still waits. */

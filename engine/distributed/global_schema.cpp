@@ -276,7 +276,8 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
     userData = platform::toUtf16(formatted("10,%d", codes));
   }
   // Whether an INSERT may leave a column out is its database's to say.
-  const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual);
+  const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual) |
+                           (column.isNumbered ? kColumnIsNumbered : 0u);
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
                 shown.type, typeNameOf(shown).c_str(), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),

@@ -38,6 +38,7 @@ struct CatalogColumn {
   bool nullable = true;
   // `type` only stands in for one that the engine lacks, so the database compares it differently.
   bool foreign = false;
+  bool isNumbered = false;       // a new row gets the next number
   int role = kProcResultColumn;  // of a procedure's
 
   bool operator==(const CatalogColumn&) const = default;

@@ -82,6 +82,9 @@ enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.
+// Beside the bits DAM_COLUMN_*: another database gives a new row the next number.
+inline constexpr uint32_t kColumnIsNumbered = 0x10000;
+
 struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   SqlTableNode* qualifier = nullptr;  // the names written before the column's, if any
   WideText name;                      // empty for * and for ORDER BY 2

@@ -208,6 +208,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     std::vector<CatalogRow> rows = catalog(table, ask);
     addSizesOfResult(table, rows);
     for (const CatalogRow& row : rows) columns.push_back(columnIn(row, 0));
+    noteNumbered(table, columns);
     return columns;
   }
 
@@ -411,6 +412,28 @@ class OdbcDatabase final : public DamDbIpInterface {
                                           {kSize, column.size},
                                           {kScale, column.scale}})
         row->values[field - 1] = toUtf16(std::to_string(number));
+    }
+  }
+
+  // The catalog doesn't say which column gets its numbers from the database.
+  void noteNumbered(Name table, std::vector<CatalogColumn>& columns) {
+    const auto isInteger = [](const CatalogColumn& each) { return engine::isInteger(each.type); };
+    if (std::ranges::none_of(columns, isInteger)) return;
+    const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
+    const std::u16string query = u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
+    SQLSMALLINT count = 0;
+    const auto ask = [&] {
+      const SQLRETURN status = prepare(handle, query);
+      return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
+    };
+    const SQLRETURN status = lockWait_.run(handle, ask, PreparationBudget::checkCancelAndTimeout);
+    failures_ += !SQL_SUCCEEDED(status);
+    if (!SQL_SUCCEEDED(status) || static_cast<size_t>(count) != columns.size()) return;
+    for (int number = 1; number <= count; ++number) {
+      SQLLEN isNumbered = SQL_FALSE;
+      odbc().ColAttributeW(handle, number, SQL_DESC_AUTO_UNIQUE_VALUE, nullptr, 0, nullptr,
+                           &isNumbered);
+      columns[number - 1].isNumbered = isNumbered == SQL_TRUE;
     }
   }
 

@@ -109,6 +109,13 @@ int32_t columnLength(int16_t type, const EngineFacts& column, const TypeInfoRow*
   return std::clamp<int64_t>(result, 0, INT32_MAX);
 }
 
+bool columnFlag(const EngineStatement& engine, int32_t position, int32_t attribute) {
+  int32_t flag = 0;
+  return STATEMENT_CALL(engine, LFDS_get_colattr, position - 1, attribute, nullptr, 0, nullptr,
+                        &flag) == LFDS_SUCCESS &&
+         flag;
+}
+
 std::u16string columnText(const EngineStatement& engine, int32_t position, int32_t attribute) {
   char16_t text[kMaxShownName + 1] = u"";
   int32_t length;
@@ -151,7 +158,8 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   item.number(Length) = columnLength(type, column, row);
   item.number(Updatable) = kUpdatableUnknown;
   item.number(MaximumScale) = isDecimal(type) ? kMaxDecimalScale : 0;
-  item.number(UniqueValue) = row ? row->autoUniqueValue.value_or(0) : 0;
+  item.number(UniqueValue) = columnFlag(engine, position, LFDS_COL_ATTR_NUMBERED) ||
+                             (row && row->autoUniqueValue.value_or(0));
   item.number(CaseSensitive) = row ? row->caseSensitive : isText(type);
   item.number(FixedPrecScale) =
       row ? row->fixedPrecScale : isDecimal(type) || type == kSqlTimestamp;
@@ -161,11 +169,7 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   item.text(LiteralPrefix) = row ? row->literalPrefix.value_or(u"") : isQuoted ? u"'" : u"";
   item.text(LiteralSuffix) = row ? row->literalSuffix.value_or(u"") : isQuoted ? u"'" : u"";
   item.text(Name) = item.text(Label) = name;
-  int32_t countsBytes = 0;
-  if (isNarrowText(type) &&
-      STATEMENT_CALL(engine, LFDS_get_colattr, position - 1, LFDS_COL_ATTR_BYTES, nullptr, 0,
-                     nullptr, &countsBytes) == LFDS_SUCCESS &&
-      countsBytes)
+  if (isNarrowText(type) && columnFlag(engine, position, LFDS_COL_ATTR_BYTES))
     item.number(ColumnFlags) = protocol::kSizeInBytes;
   if (travelsAsUtf8) item.text(Encoding) = platform::toUtf16(protocol::kNarrowCodePage);
   if (!row && !engineTypeName.empty()) item.text(TypeName) = engineTypeName;

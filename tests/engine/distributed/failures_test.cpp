@@ -96,6 +96,23 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("3"));
 }
 
+// Else a form doesn't ask for the key of its new row, and the next change of that is lost.
+TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
+  servers().execute("pg", {"CREATE TABLE t (id SERIAL PRIMARY KEY, k INTEGER)"});
+  servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, k INTEGER)"});
+  connect(servers().sections());
+  for (const std::string name : kNames) {
+    support::Statement query(*connection, "SELECT k, id FROM " + name + ".t");
+    for (const int column : {0, 1}) {
+      int32_t isNumbered = -1;
+      query.check(engine->api().LFDS_get_colattr(query.handle(), column, LFDS_COL_ATTR_NUMBERED,
+                                                 nullptr, 0, nullptr, &isNumbered));
+      EXPECT_EQ(isNumbered, column) << name;
+    }
+  }
+}
+
 // Such values come as texts, and are found as such.
 TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
   const std::string id = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a1";
