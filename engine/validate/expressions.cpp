@@ -38,8 +38,7 @@ using enum Message;
 constexpr Refusal plain(Message message) { return {message, message}; }
 constexpr Refusal worded(const char* text) { return {FreeText, NoError, text}; }
 constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invalid value type:%d."};
-constexpr Refusal kInvalidExpression{General, NoError,
-                                     "dam_validate_val_exp() Invalid expression type:%d."};
+constexpr Refusal noCase(const char* text) { return {General, NoError, text}; }
 
 constexpr Rules searchRules(uint16_t usage) {
   return {.usage = usage,
@@ -75,7 +74,7 @@ constexpr Rules kRules[] = {
      .setFunctionAsOperand = plain(SetFunctionInExpression),
      .unknownColumn = plain(InvalidColumn),
      .interval = kInvalidValue,
-     .caseExpression = kInvalidExpression},
+     .caseExpression = noCase("Unsupported syntax. CASE expression is not allowed in HAVING")},
     {.setFunctionAsOperand = plain(NestedSetFunctionInOrderBy),
      .unknownColumn = plain(ColumnNotFound),
      .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
@@ -86,7 +85,7 @@ constexpr Rules kRules[] = {
      .column = {SetFunctionInInsertList, ColumnInInsertList},
      .subquery = kInvalidValue,
      .interval = kInvalidValue,
-     .caseExpression = kInvalidExpression},
+     .caseExpression = noCase("Unsupported syntax. CASE expression is not allowed in VALUES")},
 };
 
 // What a marker is described with when nothing tells its type.
