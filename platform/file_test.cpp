@@ -88,37 +88,41 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
   }
 }
 
-// It names all who have owned the file before.
+// It names all who have owned the file before. The new owner's files may have another group.
 TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
-  const TemporaryFolder folder;
-  const std::string path = folder.write("table", "old");
-  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kGroup = 4713;
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kTeam = 4713;
   constexpr uint16_t kBoth = ACL_READ | ACL_WRITE;
-  std::string list;
-  const auto add = [&](const auto& part) {
-    list.append(reinterpret_cast<const char*>(&part), sizeof part);
-  };
-  uint32_t names = 600;  // more than ext4 has room for
-  do {
-    list.clear();
-    add(posix_acl_xattr_header{POSIX_ACL_XATTR_VERSION});
-    add(posix_acl_xattr_entry{ACL_USER_OBJ, kBoth, kNoId});
-    for (uint32_t i = 0; i < names; ++i) add(posix_acl_xattr_entry{ACL_USER, kBoth, 10'000 + i});
-    for (const uint16_t kind : {ACL_GROUP_OBJ, ACL_MASK})
-      add(posix_acl_xattr_entry{kind, kBoth, kNoId});
-    add(posix_acl_xattr_entry{ACL_OTHER, 0, kNoId});
-  } while (setxattr(path.c_str(), kAccessListAttribute, list.data(), list.size(), 0) != 0 &&
-           --names > 0);
-  if (names == 0) GTEST_SKIP() << "This file system has no access control lists.";
-  ASSERT_EQ(chown(path.c_str(), kOwner, kGroup) + chmod(folder.path().c_str(), 0777), 0);
-  {
-    const Impersonation colleague({kColleague, kGroup, {kGroup}});
-    replaceFile(path, "new");
+  for (const uint32_t ownersGroup : {kTeam, kOwner}) {
+    const TemporaryFolder folder;
+    const std::string path = folder.write("table", "old");
+    std::string list;
+    const auto add = [&](const auto& part) {
+      list.append(reinterpret_cast<const char*>(&part), sizeof part);
+    };
+    uint32_t names = 600;  // more than ext4 has room for
+    do {
+      list.clear();
+      add(posix_acl_xattr_header{POSIX_ACL_XATTR_VERSION});
+      add(posix_acl_xattr_entry{ACL_USER_OBJ, kBoth, kNoId});
+      for (uint32_t i = 0; i < names; ++i) add(posix_acl_xattr_entry{ACL_USER, kBoth, 10'000 + i});
+      add(posix_acl_xattr_entry{ACL_GROUP_OBJ, ownersGroup == kTeam ? kBoth : uint16_t{0}, kNoId});
+      add(posix_acl_xattr_entry{ACL_GROUP, kBoth, kTeam});
+      add(posix_acl_xattr_entry{ACL_MASK, kBoth, kNoId});
+      add(posix_acl_xattr_entry{ACL_OTHER, 0, kNoId});
+    } while (setxattr(path.c_str(), kAccessListAttribute, list.data(), list.size(), 0) != 0 &&
+             --names > 0);
+    if (names == 0) GTEST_SKIP() << "This file system has no access control lists.";
+    ASSERT_EQ(chown(path.c_str(), kOwner, ownersGroup) + chmod(folder.path().c_str(), 0777), 0);
+    {
+      const Impersonation colleague(
+          {kColleague, ownersGroup == kTeam ? kTeam : kColleague, {kTeam}});
+      replaceFile(path, "new");
+    }
+    const FileStatus status = FileStatus::of(path);
+    EXPECT_EQ(status.st_uid, kColleague);
+    EXPECT_EQ(status.st_mode & ACCESSPERMS, 0660u) << "of group " << ownersGroup;
   }
-  const FileStatus status = FileStatus::of(path);
-  EXPECT_EQ(status.st_uid, kColleague);
-  EXPECT_EQ(status.st_mode & ACCESSPERMS, 0660u);
 }
 
 // As a service under systemd's PrivateUsers does it. Returns the new file's permissions; -1 if
