@@ -94,11 +94,12 @@ void dropWritesWithLock(const File& file) {
 void lookUpAnew(const std::string& path) {
   const std::string parent(folderOf(path)), folder = parent.empty() ? "." : parent;
   struct statfs facts;
-  if (statfs(folder.c_str(), &facts) != 0 || !isOfNetwork(facts)) return;
-  // NFS asks for the state of a folder that is opened, and forgets its names if that has changed.
-  File::tryOpen(folder, O_RDONLY | O_DIRECTORY);
-  // Changes nothing. But as it must fail if there is a file of that name, the system makes sure.
-  renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+  if (statfs(folder.c_str(), &facts) == 0 && isOfNetwork(facts)) {
+    // NFS asks for the state of a folder that is opened, and forgets its names if that has changed.
+    File::tryOpen(folder, O_RDONLY | O_DIRECTORY);
+    // Changes nothing. But as it must fail if there is a file of that name, the system makes sure.
+    renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+  }
   struct statx status;
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
       errno == ENOENT)

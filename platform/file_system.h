@@ -33,7 +33,8 @@ void dropWritesWithLock(const File& file);
 // system may go on for a minute with what it remembers: it opens a file that another machine has
 // replaced, and takes one for missing that is there.
 //
-// It also gives back the name of a file that a program was replacing when it was killed.
+// It also gives back the name of a file that a program was replacing when it was killed, on a disk,
+// too, which may be that of the server.
 void lookUpAnew(const std::string& path);
 // Where a file that is being replaced has a second name for that time: NFS renames an open one away
 // before the new one gets its name, and deletes it once it is closed. No user gives a file such a

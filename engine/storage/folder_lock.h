@@ -12,6 +12,8 @@
 // nobody is kept waiting by holders of the folder's own who aren't sure to have the right.
 #pragma once
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <string>
 
@@ -55,9 +57,9 @@ class FolderLock {
   }
 
   // What another machine has changed is seen under the lock, but only by names that are looked up
-  // anew. Costs nothing on a disk.
+  // anew. On a disk, only a file that another machine was replacing can need it.
   void lookUpAnew(const std::string& path) const {
-    if (isOnNetwork_) platform::lookUpAnew(path);
+    if (isOnNetwork_ || access(path.c_str(), F_OK) != 0) platform::lookUpAnew(path);
   }
 
  private:

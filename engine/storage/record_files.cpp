@@ -71,8 +71,13 @@ std::string_view nameOf(const RecordFile& file) {
 }
 
 platform::File openRecords(const FolderLock& lock, const RecordFile& file, int flags) {
-  lock.lookUpAnew(file.path);
-  platform::File opened = platform::tryOpenBeneath(file.folder, nameOf(file), flags);
+  const auto tryOpen = [&] {
+    lock.lookUpAnew(file.path);
+    return platform::tryOpenBeneath(file.folder, nameOf(file), flags);
+  };
+  platform::File opened = tryOpen();
+  // Another machine that replaces the file may have taken its name away just then.
+  if (!opened && errno == ENOENT) opened = tryOpen();
   if (!opened) file.failToOpen();
   return opened;
 }

@@ -131,19 +131,24 @@ TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) 
 
 // A kill at the wrong moment leaves it without its own name.
 TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
-  for (const char* name : {"t.csv", "lf_tables.csv"}) {
+  const auto isFound = [](const char* name, const char* place) {
     Store db;
     db.execute("CREATE TABLE t (a INTEGER)");
     db.execute("INSERT INTO t VALUES (1)");
     const std::string path = db.folder.pathOf(name);
     std::filesystem::rename(path, platform::spareNameOf(path));
     db.folder.write(platform::kDraftName, "");
-    memory = "/nothing";
+    memory = place;
     lookedUp.clear();
     support::Engine engine;
     EXPECT_THAT(support::Connection(engine, {.folder = db.folder.path()}).rows("SELECT * FROM t"),
-                ElementsAre("1"));
+                ElementsAre("1"))
+        << name << place;
     memory.clear();
+  };
+  for (const char* name : {"t.csv", "lf_tables.csv"}) {
+    isFound(name, "/nothing");
+    isFound(name, "");  // by the server's own programs
   }
 
   // Nor does the next writer lose it who fails.
