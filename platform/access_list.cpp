@@ -86,6 +86,19 @@ bool grantsNoMoreThan(std::string_view other, std::string_view list) {
   return next == given.end();
 }
 
+bool keepReadersOut(int file) {
+  std::string list(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = fgetxattr(file, kAccessListAttribute, list.data(), list.size());
+  if (size <= 0) return false;
+  list.resize(size);
+  std::string writers = list.substr(0, sizeof(posix_acl_xattr_header));
+  for (Entry entry : entriesIn(list)) {
+    if (!(entry.e_perm & ACL_WRITE)) entry.e_perm = 0;
+    writers.append(reinterpret_cast<const char*>(&entry), sizeof entry);
+  }
+  return fsetxattr(file, kAccessListAttribute, writers.data(), writers.size(), 0) == 0;
+}
+
 bool hasRight(const Account& account, const std::string& path, int right) {
   const FileStatus file = FileStatus::of(path);
   if (!file) return false;

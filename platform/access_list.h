@@ -24,6 +24,9 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
 // mode with it. False if that can't be told. An empty one can't be compared.
 bool grantsNoMoreThan(std::string_view other, std::string_view list);
 
+// Takes all rights from whom the open file's list lets read but not write it. False if it has none.
+bool keepReadersOut(int file);
+
 // Whether the account may write the file or folder, or search the folder, by its permissions and
 // its list. `right` is W_OK or X_OK, as for access(2).
 bool hasRight(const Account& account, const std::string& path, int right);

@@ -10,6 +10,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/strings.h"
+#include "platform/access_list.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
@@ -44,9 +45,20 @@ void giveToWriters(const platform::File& file, const platform::File& folder) {
   // One of root's would shut out the folder's owner.
   std::ignore = fchown(file.descriptor(), like.st_uid, -1);
   // A service with users of its own can't name most groups, but may have got the file right.
-  if (platform::FileStatus::of(file.descriptor()).st_gid == like.st_gid ||
-      fchown(file.descriptor(), -1, like.st_gid) == 0)
-    fchmod(file.descriptor(), S_IRUSR | S_IWUSR | (like.st_mode & (S_IWGRP | S_IWOTH)) * 3);
+  if (platform::FileStatus::of(file.descriptor()).st_gid != like.st_gid &&
+      fchown(file.descriptor(), -1, like.st_gid) != 0)
+    return;
+  // Whoever could only read it could still lock it. Where there is an access control list, the
+  // group's bits are the limit for all whom it names, and say nothing of the group.
+  constexpr uid_t kAnybody = -1;
+  const auto mayWrite = [place = platform::lastingPathOf(folder)](gid_t group) {
+    return platform::hasRight({kAnybody, group, {}}, place, W_OK);
+  };
+  mode_t mode = S_IRUSR | S_IWUSR;
+  if (platform::keepReadersOut(file.descriptor()) || mayWrite(like.st_gid))
+    mode |= S_IRGRP | S_IWGRP;
+  if (mayWrite(kAnybody)) mode |= S_IROTH | S_IWOTH;
+  fchmod(file.descriptor(), mode);
 }
 
 }  // namespace

@@ -2,8 +2,11 @@
 #include "engine/storage/record_files.h"
 
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <signal.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -12,6 +15,7 @@
 #include "engine/base/connection.h"
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
+#include "platform/access_list.h"
 #include "platform/lock_holders.h"
 #include "platform/text.h"
 
@@ -197,6 +201,28 @@ TEST_F(RecordFiles, WhatRootMarksAChangeWithBelongsToTheFoldersOwner) {
   if (chown(folder_.path().c_str(), kOwner, -1) != 0) GTEST_SKIP() << "Only root can do that.";
   { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); }
   EXPECT_EQ(platform::FileStatus::ofEntry(folder_.pathOf(".change")).st_uid, kOwner);
+}
+
+TEST_F(RecordFiles, TheMarkIsOnlyForThoseWhoMayWriteTheFolder) {
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kNobody = -1;
+  constexpr gid_t kWriters = 4711, kReaders = 4712;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[6] = {{ACL_USER_OBJ, 7, kNoId}, {ACL_GROUP_OBJ, 5, kNoId},
+                                        {ACL_GROUP, 7, kWriters}, {ACL_GROUP, 5, kReaders},
+                                        {ACL_MASK, 7, kNoId},     {ACL_OTHER, 0, kNoId}};
+  } list;
+  const gid_t ofFolder = platform::FileStatus::of(folder_.path()).st_gid;
+  const std::string mark = folder_.pathOf(".change");
+  for (const char* kind : {platform::kAccessListAttribute, "system.posix_acl_default"}) {
+    if (setxattr(folder_.path().c_str(), kind, &list, sizeof list, 0) != 0)
+      GTEST_SKIP() << "This file system has no access control lists.";
+    unlink(mark.c_str());
+    { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); }
+    for (const gid_t group : {ofFolder, kReaders})
+      EXPECT_FALSE(platform::hasRight({kNobody, group, {}}, mark, R_OK)) << kind << group;
+  }
+  EXPECT_TRUE(platform::hasRight({kNobody, kWriters, {}}, mark, W_OK));
 }
 
 // As after chmod -R a+r.
