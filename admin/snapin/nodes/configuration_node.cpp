@@ -181,7 +181,10 @@ class ManagerConfigurationNode : public ConfigurationNode {
   State state() const {
     if (!data().canConnect()) return State::kAgentUnknown;
     if (data().isBusy()) return State::kBusy;
-    if (data().isSessionLost()) return isLocal() ? State::kLocalLost : State::kRemoteLost;
+    if (data().isSessionLost() && !isLocal()) return State::kRemoteLost;
+    // One that hangs has to be stopped first.
+    if (data().isSessionLost())
+      return data().isAgentRunning() ? State::kLocalNotConnected : State::kLocalLost;
     const bool isConnected = data().isConnected();
     if (isLocal()) {
       if (isConnected) return State::kLocalConnected;

@@ -213,7 +213,10 @@ bool DataInterface::controlAgent(bool start) {
   isDone = isDone && canConnect() && control(file, ServiceNames{localAgentName()}.keys());
   if (isDone) waitAfterUpdate();
   // After a stop that failed, this connects again.
-  if (start ? isDone : !isSessionLost()) reloadConfigurationNode();
+  if (start ? isDone : !isSessionLost())
+    reloadConfigurationNode();
+  else if (configurationNode_)
+    configurationNode_->refresh();
   return isDone;
 }
 
