@@ -161,9 +161,15 @@ void changeWholly(const std::string& name, const std::string& oldName, const Ref
                   const std::function<bool()>& steps) try {
   IniBackup backup;
   const auto others = valuesBut(name, oldName);
-  if (steps() && valuesBut(name, oldName) == others) return;
-  if (backup.restore()) throw failure;
-  throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
+  const bool isDone = steps();
+  if (isDone && valuesBut(name, oldName) == others) return;
+  if (!backup.restore())
+    throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
+  if (!isDone) throw failure;
+  throw Refusal(failure.code,
+                failure.what() + (" unixODBC would damage another one there, as it does when a "
+                                  "line has more than " +
+                                  std::to_string(kLongestIniLine) + " bytes."));
 } catch (const std::system_error& error) {
   throw Refusal(failure.code,
                 failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');

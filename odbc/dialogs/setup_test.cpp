@@ -220,7 +220,7 @@ TEST(Setup, ALineThatIsTooLongForTheInstallerIsNotBroken) {
   const std::string theirs =
       "[Theirs]\nDriver=Other\nToken=" + std::string(2 * kLongestIniLine, 't') + '\n';
   const Settings& settings = Settings::reset(theirs);
-  EXPECT_THAT(config(ODBC_ADD_DSN, "DSN=New"), HasSubstr("cannot be written to odbc.ini"));
+  EXPECT_THAT(config(ODBC_ADD_DSN, "DSN=New"), HasSubstr("more than 998 bytes"));
   EXPECT_EQ(platform::readFile(settings.pathOf("user.ini")), theirs);
 }
 
