@@ -59,7 +59,8 @@ class FolderLock {
   // What another machine has changed is seen under the lock, but only by names that are looked up
   // anew. On a disk, only a file that another machine was replacing can need it.
   void lookUpAnew(const std::string& path) const {
-    if (isOnNetwork_ || access(path.c_str(), F_OK) != 0) platform::lookUpAnew(path);
+    if (isOnNetwork_ || (purpose_ == kChange && access(path.c_str(), F_OK) != 0))
+      platform::lookUpAnew(path);
   }
 
  private:

@@ -71,13 +71,14 @@ std::string_view nameOf(const RecordFile& file) {
 }
 
 platform::File openRecords(const FolderLock& lock, const RecordFile& file, int flags) {
-  const auto tryOpen = [&] {
-    lock.lookUpAnew(file.path);
-    return platform::tryOpenBeneath(file.folder, nameOf(file), flags);
+  lock.lookUpAnew(file.path);
+  const auto tryOpen = [&](std::string_view path) {
+    return platform::tryOpenBeneath(file.folder, path.substr(file.folder.size()), flags);
   };
-  platform::File opened = tryOpen();
-  // Another machine that replaces the file may have taken its name away just then.
-  if (!opened && errno == ENOENT) opened = tryOpen();
+  platform::File opened = tryOpen(file.path);
+  // While another machine replaces it, it may have only its second name, which that will need.
+  if (!opened && errno == ENOENT) opened = tryOpen(platform::spareNameOf(file.path));
+  if (!opened && errno == ENOENT) opened = tryOpen(file.path);
   if (!opened) file.failToOpen();
   return opened;
 }
