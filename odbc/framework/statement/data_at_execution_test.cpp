@@ -120,6 +120,22 @@ TEST(DataAtExecution, AnAnnouncedLengthHoldsForOneValue) {
   }
 }
 
+// PHP's PDO sends every text so, and declares the size that the column is described with.
+TEST(DataAtExecution, TheSizeOfATextWithoutALimitLimitsNothing) {
+  Connection connection;
+  Statement statement(connection);
+  SQLLEN mark = SQL_DATA_AT_EXEC;
+  const std::string value(70000, 'x');
+  for (const auto& [size, outcome] : {std::pair{65534, "error 22001"}, {65535, "ok"}}) {
+    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, size, nullptr, &mark);
+    statement.prepare("SELECT ?");
+    EXPECT_EQ(statement.execute(), "need data");
+    statement.paramData();
+    EXPECT_THAT(statement.putData(value), testing::StartsWith(outcome)) << size;
+    SQLCancel(statement);
+  }
+}
+
 TEST(DataAtExecution, AnArrayThatWasGivenUpLeavesNoAttributesToWhatIsBoundNext) {
   for (const bool bindsAgain : {false, true}) {
     Connection connection;

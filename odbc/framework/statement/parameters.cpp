@@ -116,6 +116,10 @@ ReturnCode BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT para
 
     BaseIPDRecord& record = ipd->record(parameter);
     adjustSize(connection, sqlType, columnSize, decimalDigits);
+    // PHP's PDO declares what SQLDescribeParam says, which is this for a text without a limit.
+    constexpr SQLULEN kUnlimited = UINT16_MAX;
+    if (parameterType == SQL_PARAM_INPUT && isLengthFieldType(sqlType) && columnSize == kUnlimited)
+      columnSize = 0;
     record.setType(sqlType);
     if (isIntervalType(sqlType))
       record.intervalPrecision = columnSize - intervalTailSize(sqlType, decimalDigits);
