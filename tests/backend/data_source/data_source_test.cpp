@@ -774,9 +774,9 @@ TEST_F(DataSource, WideFilesReachPythonThroughAMovedInstallation) {
                   " && " PROGRAM_FOLDER "/survey_files files && chmod -R a-w files && " + install +
                   " && " + install + " --component backend && " +
                   "first/bin/make_data_source first/lib/libodbcdriver.so moved home files && mv "
-                  "first moved && echo Added=1 >>$ODBCINI && "
+                  "first moved && printf Added=%0600d 1 >>$ODBCINI && "
                   "moved/bin/make_data_source moved/lib/libodbcdriver.so moved home files && "
-                  "grep -x Added=1 $ODBCINI && "
+                  "grep -xE 'Added=0{599}1' $ODBCINI && "
                   "/usr/bin/python3 " SOURCE_FOLDER
                   "/tests/backend/data_source/python_client.py DSN=moved"),
             "");
