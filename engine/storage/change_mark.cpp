@@ -44,16 +44,17 @@ void giveToWriters(const platform::File& file, const platform::File& folder) {
   const auto like = platform::FileStatus::of(folder.descriptor());
   // One of root's would shut out the folder's owner.
   std::ignore = fchown(file.descriptor(), like.st_uid, -1);
-  // A service with users of its own can't name most groups, but may have got the file right.
-  if (platform::FileStatus::of(file.descriptor()).st_gid != like.st_gid &&
-      fchown(file.descriptor(), -1, like.st_gid) != 0)
-    return;
   // Whoever could only read it could still lock it. Where there is an access control list, the
   // group's bits are the limit for all whom it names, and say nothing of the group.
   constexpr uid_t kAnybody = -1;
   const auto mayWrite = [place = platform::lastingPathOf(folder)](gid_t group) {
     return platform::hasRight({kAnybody, group, {}}, place, W_OK);
   };
+  // A service with users of its own can't name most groups, but may have got the file right. In a
+  // folder for everybody, any group will do.
+  if (platform::FileStatus::of(file.descriptor()).st_gid != like.st_gid &&
+      fchown(file.descriptor(), -1, like.st_gid) != 0 && !mayWrite(kAnybody))
+    return;
   mode_t mode = S_IRUSR | S_IWUSR;
   if (platform::keepReadersOut(file.descriptor()) || mayWrite(like.st_gid))
     mode |= S_IRGRP | S_IWGRP;

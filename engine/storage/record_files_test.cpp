@@ -203,6 +203,19 @@ TEST_F(RecordFiles, WhatRootMarksAChangeWithBelongsToTheFoldersOwner) {
   EXPECT_EQ(platform::FileStatus::ofEntry(folder_.pathOf(".change")).st_uid, kOwner);
 }
 
+// As in a public one on a file server, whose group few are in.
+TEST_F(RecordFiles, InAFolderForEverybodyTheMarkIsForEverybody) {
+  constexpr uid_t kGuest = 4711;
+  constexpr gid_t kOthersGroup = 4712;
+  const auto folder = platform::File::open(folder_.path(), O_RDONLY | O_DIRECTORY);
+  if (fchown(folder.descriptor(), -1, kOthersGroup) != 0 ||
+      fchmod(folder.descriptor(), ACCESSPERMS) != 0 || seteuid(kGuest) != 0)
+    GTEST_SKIP() << "Only root can do that.";
+  const platform::File mark = makeWritersFile(folder, "mark");
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_TRUE(platform::FileStatus::of(mark.descriptor()).st_mode & S_IWOTH);
+}
+
 TEST_F(RecordFiles, TheMarkIsOnlyForThoseWhoMayWriteTheFolder) {
   constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kNobody = -1;
   constexpr gid_t kWriters = 4711, kReaders = 4712;
