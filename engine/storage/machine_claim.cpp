@@ -26,7 +26,8 @@ constexpr auto kLongQuiet = 60s;  // by the server's
 // For a machine that has just found the folder to be its own, and what it needn't ask again for.
 constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
 
-constexpr size_t kNoteBytes = 512;
+// A page, as some disks and file systems transfer nothing smaller past what the system remembers.
+constexpr size_t kNoteBytes = 4096;
 
 // Past all that the system remembers, where it lets us.
 platform::File open(const std::string& path) {

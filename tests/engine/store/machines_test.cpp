@@ -70,6 +70,8 @@ extern "C" {
 }
 [[gnu::visibility("default")]] ssize_t pwrite(int file, const void* bytes, size_t size, off_t at) {
   if (isFull) return errno = ENOSPC, -1;
+  // As on a disk with sectors of that size.
+  if (fcntl(file, F_GETFL) & O_DIRECT && size % 4096 != 0) return errno = EINVAL, -1;
   const ssize_t result = syscall(SYS_pwrite64, file, bytes, size, at);
   if (afterWrite) afterWrite();
   return result;
