@@ -124,11 +124,16 @@ class Planner {
     const BRADM_Entity* service =
         findEntity(now_.at(kBREM_ENTITY_SERVICE), ServiceNames{name}.keys());
     if (!service) return;
-    // The template may be as new as the service.
-    addAndChange(kBREM_ENTITY_SERVICETEMPLATE);
-    if (findEntity(plan_.store[kBREM_ENTITY_SERVICETEMPLATE], templateKey))
-      send("ServiceCreateFromTemplate", BRADMCLT_Admin_SrvcTemplate_CreateService, templateKey,
-           service->attributes);
+    // The template may be as new as the service. It may also have been renamed or deleted since,
+    // but only through one does the service get its port.
+    constexpr int32_t kType = kBREM_ENTITY_SERVICETEMPLATE;
+    addAndChange(kType);
+    const BRADM_Entity* found = findLikeKey(plan_.store[kType], templateKey);
+    const AttributeList key =
+        found ? keyOf(keyAttributesOf(now_, kType), found->attributes) : templateKey;
+    if (!found) send("InstanceAdd", BRADMCLT_Admin_Entity_Add, kType, key);
+    send("ServiceCreateFromTemplate", BRADMCLT_Admin_SrvcTemplate_CreateService, key,
+         service->attributes);
   }
 
   void deleteMissing(int32_t type) {

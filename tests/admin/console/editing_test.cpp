@@ -201,6 +201,12 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   mine.addKeyValue(kService, local, *AttributeList().add(kUsers, "e").begin());
   answering([&] { EXPECT_TRUE(mine.save()); }, {box("Save", "Local", "yes")});
   EXPECT_THAT(platform::readFile(model), HasSubstr("Stock"));
+
+  // Nor does a new service lose its port with its template.
+  mine.createServiceFromTemplate(kTemplate, keyOfService("New"));
+  data().deleteInstance(kBREM_ENTITY_SERVICETEMPLATE, kTemplate);
+  ASSERT_TRUE(data().save() && mine.save());
+  EXPECT_THAT(lfcla("ServiceInfo New"), HasSubstr("tcp://localhost."));
 }
 
 TEST_F(Shell, WhatOthersSaveWhileSaveAsksIsAskedAboutToo) {
