@@ -110,11 +110,12 @@ bool ChangeMark::tryTake() {
   if (file_) return true;
   platform::File file = open();
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
-  // lock, or the detour, so nobody else needs that file now.
-  const bool isUseless = file ? isLockedByReader(file) : errno == EACCES;
-  if (isUseless && !isOnNetwork_ && unlink(path().c_str()) == 0) file = open();
+  // lock, or the detour, so only a machine that we serve the folder to can need that file now.
+  if (!isOnNetwork_ && (file ? isLockedByReader(file) : errno == EACCES && !isTaken()) &&
+      unlink(path().c_str()) == 0)
+    file = open();
   if (!file) {
-    if (!isOnNetwork_) return true;
+    if (!isOnNetwork_) return !isTaken();
     const std::string cause = platform::systemErrorText(errno);
     failWithText(
         Message::General,

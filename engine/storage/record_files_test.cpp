@@ -247,6 +247,22 @@ TEST_F(RecordFiles, WhoeverMayOnlyReadTheMarkKeepsNobodyOutByLockingIt) {
   EXPECT_NO_THROW(FolderLock(folder_.path(), FolderLock::kChange, nullptr));
 }
 
+// As by a machine that the folder is served to, whom the folder's own lock doesn't keep out.
+TEST_F(RecordFiles, AMarkThatIsInUseIsRespectedByWhoeverCannotOpenIt) {
+  constexpr uid_t kGuest = 4711;
+  const auto folder = platform::File::open(folder_.path(), O_RDONLY | O_DIRECTORY);
+  ChangeMark ofAnother(folder, false), ofGuest(folder, false);
+  ASSERT_TRUE(ofAnother.tryTake());
+  if (fchmod(folder.descriptor(), ACCESSPERMS) != 0 || seteuid(kGuest) != 0)
+    GTEST_SKIP() << "Only root can do that.";
+  const bool isTakenTwice = ofGuest.tryTake();
+  ofAnother.leave();
+  const bool isTakenLater = ofGuest.tryTake();
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_FALSE(isTakenTwice);
+  EXPECT_TRUE(isTakenLater);
+}
+
 TEST_F(RecordFiles, AChangeIsWaitedForThoughItsMakerLooksLikeAStranger) {
   const auto change = [&] { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); };
   const pid_t maker = fork();
