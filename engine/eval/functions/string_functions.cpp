@@ -179,8 +179,10 @@ constexpr auto substring = [](auto form) {
   const int64_t start = form.call.requiredInteger(1), count = form.call.requiredInteger(2);
   if (start < 1) return form.null();
   if (count < 0) fail(form.kWide ? Message::WideSubstringLength : Message::SubstringLength);
-  const auto rest = text->substr(unitsOf(*text, start - 1));
-  return rest.empty() ? form.null() : form.join({rest.substr(0, unitsOf(rest, count))});
+  // Counted from the text's start, so that the next piece goes on where this one ends.
+  const size_t begin = unitsOf(*text, start - 1), end = unitsOf(*text, start - 1 + count);
+  if (begin == text->size()) return form.null();
+  return form.join({text->substr(begin, end - begin)});
 };
 
 Value ascii(Call& call) {
