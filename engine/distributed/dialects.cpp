@@ -41,6 +41,7 @@ constexpr Dialect kDialects[] = {
                      "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SELECT set_config('search_path', $$%ls$$, false)",
+     .numberedField = 21,
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",
      .outputsAreColumns = true},
@@ -76,6 +77,8 @@ constexpr Dialect kDialects[] = {
          ")",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
+     .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "
+                    "DATABASE() AND table_name = '%ls' AND extra LIKE '%%auto_increment%%'",
      .listsWarnings = true,
      .schemaIsCatalog = true},
     // Reached through MariaDB's driver. Nothing else of it has been tried.

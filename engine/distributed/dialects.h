@@ -86,6 +86,11 @@ struct Dialect {
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes the one of that name, in quotes, that schema
+  // Tell which columns of a table get their numbers from the database: a field that its driver adds
+  // to SQLColumns, or a query. Otherwise a text is prepared, which here would wait, past a time-out
+  // and a cancel, for whoever has locked the table.
+  int numberedField = 0;
+  std::string_view askNumbered;
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;

@@ -207,8 +207,13 @@ class OdbcDatabase final : public DamDbIpInterface {
     };
     std::vector<CatalogRow> rows = catalog(table, ask);
     addSizesOfResult(table, rows);
-    for (const CatalogRow& row : rows) columns.push_back(columnIn(row, 0));
-    noteNumbered(table, columns);
+    const size_t numbered = dialect_->numberedField;
+    for (const CatalogRow& row : rows) {
+      columns.push_back(columnIn(row, 0));
+      columns.back().isNumbered =
+          numbered && row.values.size() >= numbered && row.number(numbered) == SQL_TRUE;
+    }
+    if (!numbered) noteNumbered(table, columns);
     return columns;
   }
 
@@ -415,10 +420,17 @@ class OdbcDatabase final : public DamDbIpInterface {
     }
   }
 
-  // The catalog doesn't say which column gets its numbers from the database.
+  // SQLColumns mostly doesn't say which column gets its numbers from the database.
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns) {
     const auto isInteger = [](const CatalogColumn& each) { return engine::isInteger(each.type); };
     if (std::ranges::none_of(columns, isInteger)) return;
+    if (!dialect_->askNumbered.empty()) {
+      std::u16string text;
+      for (const char16_t unit : table) text.append(unit == '\'' ? 2 : 1, unit);
+      for (const CatalogRow& row : rowsOf(toUtf16(formatted(dialect_->askNumbered, text))))
+        for (CatalogColumn& column : columns) column.isNumbered |= column.name == row.text(1);
+      return;
+    }
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
     const std::u16string query = u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
     SQLSMALLINT count = 0;

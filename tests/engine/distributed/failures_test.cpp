@@ -98,9 +98,14 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
 
 // Else a form doesn't ask for the key of its new row, and the next change of that is lost.
 TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
-  servers().execute("pg", {"CREATE TABLE t (id SERIAL PRIMARY KEY, k INTEGER)"});
+  servers().execute("pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)"});
   servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
   servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, k INTEGER)"});
+  // Whoever changes a table keeps nobody from describing it, which no time-out would end.
+  const auto pg = sqltest::openOdbc(servers().connectString("pg"));
+  const auto maria = sqltest::openOdbc(servers().connectString("maria"));
+  EXPECT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
+  EXPECT_FALSE(maria->run("LOCK TABLES t WRITE").error);
   connect(servers().sections());
   for (const std::string name : kNames) {
     support::Statement query(*connection, "SELECT k, id FROM " + name + ".t");
