@@ -31,7 +31,7 @@ struct ConnectionInformation {
 // A column of a table, a procedure or a result, in the engine's types.
 struct CatalogColumn {
   std::u16string name;
-  std::u16string typeName;  // the database's, of a type that the engine lacks
+  std::u16string typeName;  // the database's, if it decides how values are written
   std::u16string remarks;
   XoType type = SQL_WVARCHAR;
   int size = 0, scale = 0;

@@ -145,7 +145,9 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
-  if (column.foreign || name == u"money") column.typeName = typeName;
+  // These are written in ways of their own. Any other stand-in is a text to programs, too, which
+  // wouldn't put quotes around a value of the type "mood".
+  if (name == u"uuid" || name == u"inet" || name == u"money") column.typeName = typeName;
   return column;
 }
 
