@@ -60,9 +60,7 @@ class Planner {
         send("ServiceUnRegister", BRADMCLT_Admin_OSService_Delete, key);
     for (const EditHistory::Rename& each : history.renames) rename(each);
     for (const auto& [name, templateKey] : history.newServices) clearTheWayFor(name);
-    // A new service may be the last of its template.
-    for (const int32_t type : editableTypes())
-      if (type != kBREM_ENTITY_SERVICETEMPLATE) deleteMissing(type);
+    for (const int32_t type : editableTypes()) deleteMissing(type);
     for (const auto& [name, templateKey] : history.newServices) createService(name, templateKey);
     for (const int32_t type : editableTypes()) {
       deleteMissing(type);  // a new service may have lost its "Default"
