@@ -100,6 +100,9 @@ constexpr Dialect kDialects[] = {
      .afterFloating = "), 'NULL')",
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
+     // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.
+     .askNumbered = "SELECT name FROM pragma_table_info('%ls') WHERE pk GROUP BY pk > 0 "
+                    "HAVING COUNT(*) = 1 AND lower(type) = 'integer'",
      .shortSleep = "Timeout=100;",
      .wholeResults = "StepAPI=0;",
      .lockedError = 5},

@@ -100,7 +100,7 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
 TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
   servers().execute("pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)"});
   servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
-  servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY AUTOINCREMENT, k INTEGER)"});
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, k INTEGER)"});
   // Whoever changes a table keeps nobody from describing it, which no time-out would end.
   const auto pg = sqltest::openOdbc(servers().connectString("pg"));
   const auto maria = sqltest::openOdbc(servers().connectString("maria"));
