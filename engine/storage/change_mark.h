@@ -18,10 +18,6 @@
 
 namespace engine {
 
-// Makes a file that those who may write in the folder can open, and nobody else, and takes the
-// flock of it before it can be seen. A closed one if the name is taken or the folder not ours.
-platform::File makeWritersFile(const platform::File& folder, const char* name);
-
 class ChangeMark {
  public:
   // `folder` is open, and outlives it.

@@ -4,7 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-#include "engine/storage/change_mark.h"
+#include "engine/storage/writers_file.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
