@@ -28,7 +28,16 @@ struct CatalogRow {
 // The columns of those functions' results. All begin with the same three.
 enum { kCatalog = 1, kSchema, kName };
 enum { kTableType = 4 };
-enum { kColumnName = 4, kDataType, kTypeName, kSize, kScale = 9, kNullable = 11, kRemarks };
+enum {
+  kColumnName = 4,
+  kDataType,
+  kTypeName,
+  kSize,
+  kScale = 9,
+  kNullable = 11,
+  kRemarks,
+  kDefault
+};
 enum { kRole = 5 };  // a procedure's column has it before its type
 enum { kNonUnique = 4, kIndexName = 6, kIndexType, kPositionInIndex, kIndexColumn };
 enum { kKeyColumn = 4, kPositionInPrimaryKey, kPrimaryKeyName };
@@ -210,8 +219,10 @@ class OdbcDatabase final : public DamDbIpInterface {
     const size_t numbered = dialect_->numberedField;
     for (const CatalogRow& row : rows) {
       columns.push_back(columnIn(row, 0));
+      // PostgreSQL's driver doesn't say it of a SMALLSERIAL.
       columns.back().isNumbered =
-          numbered && row.values.size() >= numbered && row.number(numbered) == SQL_TRUE;
+          numbered && row.values.size() >= numbered &&
+          (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
     }
     if (!numbered) noteNumbered(table, columns);
     return columns;

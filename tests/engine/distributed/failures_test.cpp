@@ -98,7 +98,8 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
 
 // Else a form doesn't ask for the key of its new row, and the next change of that is lost.
 TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
-  servers().execute("pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)"});
+  servers().execute("pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)",
+                           "CREATE TABLE small (id SMALLSERIAL, k SMALLINT)"});
   servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
   servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, k INTEGER)"});
   // Whoever changes a table keeps nobody from describing it, which no time-out would end.
@@ -107,13 +108,13 @@ TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
   EXPECT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
   EXPECT_FALSE(maria->run("LOCK TABLES t WRITE").error);
   connect(servers().sections());
-  for (const std::string name : kNames) {
-    support::Statement query(*connection, "SELECT k, id FROM " + name + ".t");
+  for (const std::string table : {"pg.t", "pg.small", "maria.t", "lite.t"}) {
+    support::Statement query(*connection, "SELECT k, id FROM " + table);
     for (const int column : {0, 1}) {
       int32_t isNumbered = -1;
       query.check(engine->api().LFDS_get_colattr(query.handle(), column, LFDS_COL_ATTR_NUMBERED,
                                                  nullptr, 0, nullptr, &isNumbered));
-      EXPECT_EQ(isNumbered, column) << name;
+      EXPECT_EQ(isNumbered, column) << table;
     }
   }
 }
