@@ -7,17 +7,19 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 
-#include "odbc/dialogs/ini_backup.h"
-#include "platform/file.h"
-#include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+
+// The installer exports these, but declares them only for unixODBC's own programs. With `verify`
+// they fail unless the file can be written.
+extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
+extern "C" BOOL _odbcinst_SystemINI(char* path, BOOL verify);
 
 namespace odbc::dialogs {
 namespace {
 
-constexpr char kDataSources[] = "ODBC.INI";
 constexpr char kComponents[] = "ODBCINST.INI";
 constexpr size_t kBufferSize = 2048;  // more than any value
 
@@ -45,15 +47,6 @@ std::string freshValue(const char* file, const std::string& section, const std::
   return value == absent ? "" : value;
 }
 
-// The installer finds nothing in a user's odbc.ini that it may not write, which is sensible for one
-// that is shared. Such a file is read here.
-std::optional<platform::IniFile> readProtectedFile() {
-  const std::string file = dataSourcesFile();
-  const bool isProtected =
-      platform::pathExists(file) && !platform::File::tryOpen(file, O_WRONLY | O_APPEND);
-  return isProtected ? platform::IniFile::read(file) : std::nullopt;
-}
-
 auto findEntry(auto& entries, const std::string& keyword) {
   return std::ranges::find_if(
       entries, [&](const auto& entry) { return platform::equalsIgnoreCase(entry.first, keyword); });
@@ -77,28 +70,25 @@ void Section::set(const std::string& keyword, const std::string& value) {
     entries.emplace_back(keyword, value);
 }
 
-std::vector<std::string> installerListDsns() {
-  const auto file = readProtectedFile();
-  if (!file) return namesIn(kDataSources, nullptr);
-  std::vector<std::string> names;
-  for (const auto& section : file->sections()) names.push_back(section.name);
-  return names;
+std::string dataSourcesFile() {
+  UWORD mode = ODBC_BOTH_DSN;
+  SQLGetConfigMode(&mode);
+  char path[PATH_MAX + 1] = "";
+  if (mode == ODBC_SYSTEM_DSN || !_odbcinst_UserINI(path, mode == ODBC_BOTH_DSN))
+    _odbcinst_SystemINI(path, false);
+  return platform::canonicalPath(path);
 }
 
-std::optional<Section> installerReadDsn(const std::string& name) {
-  if (const auto file = readProtectedFile()) {
-    const auto* stored = file->section(name);
-    if (!stored) return std::nullopt;
-    Section section{stored->name};
-    for (const auto& entry : stored->entries)
-      if (!section.has(entry.key)) section.set(entry.key, entry.value);
-    return section;
-  }
-  for (const std::string& stored : installerListDsns()) {
+std::vector<std::string> installerListDsns(const std::string& file) {
+  return namesIn(file.c_str(), nullptr);
+}
+
+std::optional<Section> installerReadDsn(const std::string& file, const std::string& name) {
+  for (const std::string& stored : installerListDsns(file)) {
     if (!platform::equalsIgnoreCase(stored, name)) continue;
     Section section{stored};
-    for (const std::string& keyword : namesIn(kDataSources, stored.c_str()))
-      section.set(keyword, freshValue(kDataSources, stored, keyword));
+    for (const std::string& keyword : namesIn(file.c_str(), stored.c_str()))
+      section.set(keyword, freshValue(file.c_str(), stored, keyword));
     return section;
   }
   return std::nullopt;
@@ -106,15 +96,13 @@ std::optional<Section> installerReadDsn(const std::string& name) {
 
 bool installerValidDsn(const std::string& name) { return SQLValidDSN(name.c_str()); }
 
-bool installerWriteDsn(const std::string& name, const std::string& driver) {
-  return SQLWriteDSNToIni(name.c_str(), driver.c_str());
+bool installerRemoveDsn(const std::string& file, const std::string& name) {
+  return SQLWritePrivateProfileString(name.c_str(), nullptr, nullptr, file.c_str());
 }
 
-bool installerRemoveDsn(const std::string& name) { return SQLRemoveDSNFromIni(name.c_str()); }
-
-bool installerWriteValue(const std::string& name, const std::string& keyword,
-                         const std::string& value) {
-  return SQLWritePrivateProfileString(name.c_str(), keyword.c_str(), value.c_str(), kDataSources);
+bool installerWriteValue(const std::string& file, const std::string& name,
+                         const std::string& keyword, const std::string& value) {
+  return SQLWritePrivateProfileString(name.c_str(), keyword.c_str(), value.c_str(), file.c_str());
 }
 
 std::vector<std::string> installedComponents() { return namesIn(kComponents, nullptr); }

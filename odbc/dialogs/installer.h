@@ -1,6 +1,5 @@
-// odbc.ini and odbcinst.ini, through unixODBC's installer library. That picks the user's or the
-// system's odbc.ini by the process's configuration mode. Only its narrow functions are called, with
-// UTF-8: the wide ones garble what isn't ASCII.
+// odbc.ini and odbcinst.ini, through unixODBC's installer library. Only its narrow functions are
+// called, with UTF-8: the wide ones garble what isn't ASCII.
 #pragma once
 
 #include <optional>
@@ -25,18 +24,21 @@ struct Section {
   std::vector<std::pair<std::string, std::string>> entries;
 };
 
-// The sections of odbc.ini, in their order.
-std::vector<std::string> installerListDsns();
-// The data source as the file has it now, whatever the installer has cached.
-std::optional<Section> installerReadDsn(const std::string& name);
+// The odbc.ini that the installer would write to in the process's configuration mode, with links
+// resolved.
+std::string dataSourcesFile();
 
-// These answer whether the installer says that it has succeeded.
+// `file` is odbc.ini or a copy of it. These give its sections, in their order, and a data source as
+// the file has it now, whatever the installer has cached.
+std::vector<std::string> installerListDsns(const std::string& file);
+std::optional<Section> installerReadDsn(const std::string& file, const std::string& name);
+
 bool installerValidDsn(const std::string& name);
-// Leaves the section with no keyword but Driver.
-bool installerWriteDsn(const std::string& name, const std::string& driver);
-bool installerRemoveDsn(const std::string& name);
-bool installerWriteValue(const std::string& name, const std::string& keyword,
-                         const std::string& value);
+// These answer whether the installer says that it has succeeded. It empties the file and writes it
+// anew, without looking whether the disk took it.
+bool installerRemoveDsn(const std::string& file, const std::string& name);
+bool installerWriteValue(const std::string& file, const std::string& name,
+                         const std::string& keyword, const std::string& value);
 
 // The sections of odbcinst.ini, which are drivers and translators, and a value in one; or empty.
 std::vector<std::string> installedComponents();

@@ -1,5 +1,6 @@
 // The installer checks next to nothing, and doesn't notice every write that fails. So all is
-// checked here before the first step, and read back after the last.
+// checked here before the first step, and read back after the last. It also writes the whole file
+// anew at every step, so it gets a copy, which then takes the file's place.
 #include "odbc/dialogs/setup.h"
 
 #include <odbcinst.h>
@@ -12,13 +13,13 @@
 #include <functional>
 
 #include "odbc/client/data_source_attributes.h"
-#include "odbc/dialogs/ini_backup.h"
 #include "odbc/framework/connection/workarounds.h"
 #include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 
 namespace odbc::dialogs {
@@ -92,59 +93,45 @@ void checkValue(const std::string& keyword, const std::string& value) {
     refuse("is too long: odbc.ini has room for " + std::to_string(room) + " bytes.");
 }
 
-// Setups take turns at odbc.ini, and so does make_data_source. The installer empties the file and
-// writes it anew at every step, so whoever read it meanwhile would take a part of it for all, and
-// lose the rest.
-class Turn {
- public:
-  Turn() : file_(platform::File::tryOpen(dataSourcesFile(), O_RDWR | O_CREAT, kUsual)) {
-    constexpr std::chrono::seconds kPatience(10);
-    try {
-      if (!file_ || file_.tryLock(platform::File::Lock::kExclusive, kPatience)) return;
-    } catch (const std::system_error&) {
-      return;  // a file server without locks
-    }
-    throw Refusal(ODBC_ERROR_REQUEST_FAILED, "Somebody else is changing " + file_.path() + '.');
+// What the sheet shows for an absent value is also written.
+Section withDefaults(Section section) {
+  for (const auto& row : kDataSourceAttributes) {
+    const std::string keyword = toUtf8(row.keyword.longName);
+    if (section.value(keyword).empty()) section.set(keyword, toUtf8(row.defaultValue));
   }
-  Turn(const Turn&) = delete;
-  // The application may have forked, and so copied the descriptor.
-  ~Turn() { platform::changeFileLock(file_.descriptor(), LOCK_UN); }
+  return section;
+}
 
- private:
-  static constexpr unsigned kUsual = 0666;
-
-  platform::File file_;
-};
-
-bool erase(const std::string& name) { return installerRemoveDsn(name) && !installerReadDsn(name); }
+bool erase(const std::string& file, const std::string& name) {
+  // There may be several of that name, of which only the first counts.
+  for (const std::string& stored : installerListDsns(file))
+    if (equalsIgnoreCase(stored, name) && !installerRemoveDsn(file, name)) return false;
+  return !installerReadDsn(file, name);
+}
 
 // Gives the section in the file the name and the values of `wanted`, and answers whether it has
 // them.
-bool store(const Section& wanted) {
-  const std::string& name = wanted.name;
-  std::optional<Section> now = installerReadDsn(name);
-  // Only registering anew changes the letter case of a name. The installer would remove the old
-  // section itself, but not notice if that failed.
-  if (!now || now->name != name) {
-    if (now && !erase(name)) return false;
-    if (!installerWriteDsn(name, wanted.value("Driver"))) return false;
-    now = installerReadDsn(name).value_or(Section());
-  }
+bool store(const std::string& file, const Section& wanted, const std::string& oldName) {
+  // A name also changes in its letter case alone.
+  if (!oldName.empty() && oldName != wanted.name && !erase(file, oldName)) return false;
+  const Section before = installerReadDsn(file, wanted.name).value_or(Section());
   for (const auto& [keyword, value] : wanted.entries) {
-    if (now->has(keyword) && now->value(keyword) == value) continue;
-    if (!installerWriteValue(name, keyword, value)) return false;
+    if (before.has(keyword) && before.value(keyword) == value) continue;
+    if (!installerWriteValue(file, wanted.name, keyword, value)) return false;
   }
-  now = installerReadDsn(name);
-  return now && std::ranges::all_of(wanted.entries, [&](const auto& entry) {
+  const auto now = installerReadDsn(file, wanted.name);
+  return now && now->name == wanted.name &&
+         std::ranges::all_of(wanted.entries, [&](const auto& entry) {
            return now->has(entry.first) && now->value(entry.first) == entry.second;
          });
 }
 
 // What the file says of the other data sources. The installer would take milliseconds for each
 // value, so it is read here. An empty value is as good as none.
-std::vector<std::string> valuesBut(const std::string& one, const std::string& other) {
+std::vector<std::string> valuesBut(const std::string& path, const std::string& one,
+                                   const std::string& other) {
   std::vector<std::string> values;
-  const auto file = platform::IniFile::read(dataSourcesFile());
+  const auto file = platform::IniFile::read(path);
   if (!file) return values;
   for (const auto& section : file->sections()) {
     if (equalsIgnoreCase(section.name, one) || equalsIgnoreCase(section.name, other)) continue;
@@ -155,27 +142,75 @@ std::vector<std::string> valuesBut(const std::string& one, const std::string& ot
   return values;
 }
 
-// Takes the `steps` that change the data source `name`, which was `oldName`. If they fail, or
-// another data source has suffered, the file is put back and the change refused with `failure`.
-void changeWholly(const std::string& name, const std::string& oldName, const Refusal& failure,
-                  const std::function<bool()>& steps) try {
-  IniBackup backup;
-  const auto others = valuesBut(name, oldName);
-  const bool isDone = steps();
-  if (isDone && valuesBut(name, oldName) == others) return;
-  if (!backup.restore())
-    throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
-  if (!isDone) throw failure;
-  throw Refusal(failure.code,
-                failure.what() + (" unixODBC would damage another one there, as it does when a "
-                                  "line has more than " +
-                                  std::to_string(kLongestIniLine) + " bytes."));
-} catch (const std::system_error& error) {
-  throw Refusal(failure.code,
-                failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');
-}
-
 }  // namespace
+
+// Setups take turns at odbc.ini, and so does make_data_source.
+class Turn {
+ public:
+  Turn() : path_(dataSourcesFile()) {
+    do {
+      file_ = platform::File::tryOpen(path_, O_RDWR | O_CREAT, kUsual);
+      if (!file_ || !lock()) break;
+      // The one before may have replaced the file.
+    } while (
+        !platform::FileStatus::of(path_).isSameFile(platform::FileStatus::of(file_.descriptor())));
+    content_ = platform::tryReadFile(path_).value_or("");
+  }
+  Turn(const Turn&) = delete;
+  // The application may have forked, and so copied the descriptor.
+  ~Turn() { platform::changeFileLock(file_.descriptor(), LOCK_UN); }
+
+  const std::string& path() const { return path_; }
+
+  // Takes the `steps`, which are given the path of a copy, to change the data source `name`, which
+  // was `oldName`. If they fail, or another data source has suffered, the file stays as it is, and
+  // the change is refused with `failure`. False if an editor or odbcinst, which take no turns, has
+  // changed the file meanwhile, so that the change is to be made again in another turn.
+  bool change(const std::string& name, const std::string& oldName, const Refusal& failure,
+              const std::function<bool(const std::string&)>& steps) const try {
+    if (!file_) throw failure;
+    std::optional<platform::Successor> copy;
+    try {
+      copy.emplace(file_.descriptor(), path_);
+    } catch (const std::system_error&) {  // the folder can't be written to
+      copy.emplace(file_.descriptor(), path_, platform::temporaryFolder());
+    }
+    copy->file().write(content_);
+    const auto others = valuesBut(copy->path(), name, oldName);
+    if (!steps(copy->path())) throw failure;
+    if (valuesBut(copy->path(), name, oldName) != others) {
+      throw Refusal(failure.code,
+                    failure.what() + (" unixODBC would damage another one there, as it does when a "
+                                      "line has more than " +
+                                      std::to_string(kLongestIniLine) + " bytes."));
+    }
+    copy->prepare();
+    if (platform::readFile(path_) != content_) return false;
+    copy->isFaithful() ? copy->takeOver() : copy->overwrite();
+    return true;
+  } catch (const std::system_error& error) {
+    throw Refusal(failure.code,
+                  failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');
+  }
+
+ private:
+  static constexpr unsigned kUsual = 0666;
+
+  // False on a file server without locks.
+  bool lock() {
+    constexpr std::chrono::seconds kPatience(10);
+    try {
+      if (file_.tryLock(platform::File::Lock::kExclusive, kPatience)) return true;
+    } catch (const std::system_error&) {
+      return false;
+    }
+    throw Refusal(ODBC_ERROR_REQUEST_FAILED, "Somebody else is changing " + path_ + '.');
+  }
+
+  const std::string path_;
+  platform::File file_;
+  std::string content_;
+};
 
 std::vector<std::string> keywordsToWrite(const Message& values) {
   std::vector<std::string> keywords;
@@ -193,23 +228,24 @@ BaseSetup::BaseSetup(int request, std::string driver, const char* attributes)
   checkValue("Driver", driver_);
 
   const Section given = parseAttributes(attributes, request != ODBC_ADD_DSN);
-  const Turn turn;
   initialName_ = given.value(field::kName);
-  stored_ = readOwn(initialName_).value_or(Section{initialName_});
+  stored_ = readOwn(Turn(), initialName_).value_or(Section{initialName_});
   values_.fields[field::kName] = initialName_ = stored_.name;
+  const Section shown = withDefaults(stored_);
   for (const auto& row : kDataSourceAttributes) {
     const std::string keyword = toUtf8(row.keyword.longName), alias = toUtf8(row.keyword.shortName);
+    known_[keyword] = shown.value(keyword);
     std::string& value = values_.fields[keyword];
     value = given.has(keyword) ? given.value(keyword)
             : given.has(alias) ? given.value(alias)
-                               : stored_.value(keyword);
+                               : shown.value(keyword);
     if (value.empty()) value = toUtf8(row.defaultValue);
   }
 }
 
-std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
+std::optional<Section> BaseSetup::readOwn(const Turn& turn, const std::string& name) const {
   refuseReservedName(name);
-  std::optional<Section> section = installerReadDsn(name);
+  std::optional<Section> section = installerReadDsn(turn.path(), name);
   const std::string owner = section ? section->value("Driver") : "";
   if (owner.empty() || equalsIgnoreCase(owner, driver_)) return section;
 
@@ -226,20 +262,23 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 }
 
 void BaseSetup::remove() const {
-  const Turn turn;
   checkName(initialName_);
-  if (!installerReadDsn(initialName_)) {
-    UWORD mode = ODBC_BOTH_DSN;
-    SQLGetConfigMode(&mode);
-    throw Refusal(ODBC_ERROR_REMOVE_DSN_FAILED,
-                  (mode == ODBC_USER_DSN     ? "The user has no data source "
-                   : mode == ODBC_SYSTEM_DSN ? "The system has no data source "
-                                             : "There is no data source ") +
-                      quoted(initialName_) + '.');
-  }
   const Refusal failure(ODBC_ERROR_REMOVE_DSN_FAILED, "The data source " + quoted(initialName_) +
                                                           " cannot be removed from odbc.ini.");
-  changeWholly(initialName_, initialName_, failure, [&] { return erase(initialName_); });
+  for (bool isDone = false; !isDone;) {
+    const Turn turn;
+    if (!installerReadDsn(turn.path(), initialName_)) {
+      UWORD mode = ODBC_BOTH_DSN;
+      SQLGetConfigMode(&mode);
+      throw Refusal(ODBC_ERROR_REMOVE_DSN_FAILED,
+                    (mode == ODBC_USER_DSN     ? "The user has no data source "
+                     : mode == ODBC_SYSTEM_DSN ? "The system has no data source "
+                                               : "There is no data source ") +
+                        quoted(initialName_) + '.');
+    }
+    isDone = turn.change(initialName_, initialName_, failure,
+                         [&](const std::string& file) { return erase(file, initialName_); });
+  }
 }
 
 bool BaseSetup::isRename(const std::string& name) const {
@@ -247,34 +286,41 @@ bool BaseSetup::isRename(const std::string& name) const {
 }
 
 void BaseSetup::write() {
-  const Turn turn;
-  write(values_);
+  while (!write(Turn(), values_)) continue;
 }
 
-void BaseSetup::write(const Message& values) {
+bool BaseSetup::write(const Turn& turn, const Message& values) {
   const std::string name = values[field::kName];
   checkName(name);
-  const std::optional<Section> inPlace = readOwn(name);
+  const std::optional<Section> inPlace = readOwn(turn, name);
   if (inPlace && isRename(name))
     throw Refusal(ODBC_ERROR_INVALID_DSN, "A data source " + quoted(name) + " exists already.");
-  const std::optional<Section> before = isRename(name) ? readOwn(initialName_) : inPlace;
+  const std::optional<Section> before = isRename(name) ? readOwn(turn, initialName_) : inPlace;
 
-  Section wanted = before.value_or(Section());
+  // Another setup may have changed it since this one has read it, or removed it.
+  Section wanted = before.value_or(stored_);
   wanted.name = name;
   wanted.set("Driver", driver_);
+  wanted = withDefaults(std::move(wanted));
   for (const std::string& keyword : keywordsToWrite(values)) {
     checkValue(keyword, values[keyword]);
-    wanted.set(keyword, values[keyword]);
+    const auto known = known_.find(keyword);
+    if (values.has(field::kMayReplace) || known == known_.end() || known->second != values[keyword])
+      wanted.set(keyword, values[keyword]);
   }
-  if (!before) wanted.set("WorkArounds", std::to_string(kWorkArounds));
+  if (!before && !wanted.has("WorkArounds"))
+    wanted.set("WorkArounds", std::to_string(kWorkArounds));
 
-  const bool leavesOldName = before && !inPlace;
   const Refusal failure(ODBC_ERROR_REQUEST_FAILED,
                         "The data source " + quoted(name) + " cannot be written to odbc.ini.");
-  changeWholly(name, initialName_, failure,
-               [&] { return store(wanted) && (!leavesOldName || erase(before->name)); });
+  const auto steps = [&](const std::string& file) {
+    return store(file, wanted, before ? before->name : "");
+  };
+  if (!turn.change(name, initialName_, failure, steps)) return false;
+  stored_ = wanted;
+  known_ = values.fields;
   initialName_ = name;
-  wasSaved_ = true;
+  return wasSaved_ = true;
 }
 
 Message BaseSetup::sheetRequest() const {
@@ -293,13 +339,14 @@ Message BaseSetup::sheetRequest() const {
 }
 
 Message BaseSetup::save(const Message& values) try {
-  const Turn turn;
   const std::string name = values[field::kName];
   const bool isMeantToBeNew = !wasSaved_ && (request_ == ODBC_ADD_DSN || initialName_.empty());
-  if (isMeantToBeNew && !values.has(field::kMayReplace) && readOwn(name))
-    return {Message::Kind::kExistsAlready};
-  write(values);
-  return {Message::Kind::kSaved};
+  while (true) {
+    const Turn turn;
+    if (isMeantToBeNew && !values.has(field::kMayReplace) && readOwn(turn, name))
+      return {Message::Kind::kExistsAlready};
+    if (write(turn, values)) return {Message::Kind::kSaved};
+  }
 } catch (const Refusal& refusal) {
   lastRefusal_ = refusal;
   return {Message::Kind::kRefused, {{field::kText, refusal.what()}}};

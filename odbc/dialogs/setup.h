@@ -1,9 +1,8 @@
 // Adding, changing, renaming and removing one data source: all of ConfigDSN but its window.
 //
 // The installer can only change one value at a time, so a write is a series of steps of which any
-// may fail. They are ordered so that nothing is lost on the way: a section that exists is changed
-// in place, and a rename makes a whole copy before it removes the old section. After a failure,
-// what was there is put back.
+// may fail. They are taken in a copy of odbc.ini, so the file changes as a whole or not at all.
+// Several setups may have the same data source open: each writes only what its user has changed.
 #pragma once
 
 #include <stdexcept>
@@ -27,6 +26,8 @@ inline constexpr char kTranslationOption[] = "TranslationOption";
 // The keywords of `values` that are written to odbc.ini, in the order in which they are.
 std::vector<std::string> keywordsToWrite(const Message& values);
 
+class Turn;
+
 // One call of ConfigDSN. Everything but `save` throws Refusal.
 class BaseSetup {
  public:
@@ -47,14 +48,15 @@ class BaseSetup {
 
  private:
   // The data source of that name, if there is one. One of another driver is refused.
-  std::optional<Section> readOwn(const std::string& name) const;
+  std::optional<Section> readOwn(const Turn& turn, const std::string& name) const;
   bool isRename(const std::string& name) const;
-  void write(const Message& values);
+  bool write(const Turn& turn, const Message& values);
 
   const int request_;
   const std::string driver_;
   std::string initialName_;  // under which the data source is stored, as far as it is
   Section stored_;
+  Fields known_;  // as read or last saved: what differs from it is this user's change
   Message values_{Message::Kind::kSetupSheet};
   bool wasSaved_ = false;
   std::optional<Refusal> lastRefusal_;

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <functional>
 
 #include "odbc/dialogs/testing/settings.h"
 #include "platform/accounts.h"
@@ -24,24 +25,19 @@ struct {
   bool staysBroken = false, lies = false;
 } writes;
 
-template <typename... Arguments>
-BOOL writeOrFail(const char* function, Arguments... arguments) {
+std::function<void()> beforeTheNextWrite;
+
+}  // namespace
+
+EXPORTED BOOL SQLWritePrivateProfileString(LPCSTR name, LPCSTR key, LPCSTR value, LPCSTR file) {
+  if (beforeTheNextWrite) std::exchange(beforeTheNextWrite, nullptr)();
   if (writes.left == 0) {
     writes.left -= !writes.staysBroken;
     return writes.lies;
   }
   --writes.left;
-  return reinterpret_cast<BOOL (*)(Arguments...)>(dlsym(RTLD_NEXT, function))(arguments...);
-}
-
-}  // namespace
-
-EXPORTED BOOL SQLWriteDSNToIni(LPCSTR name, LPCSTR driver) {
-  return writeOrFail(__func__, name, driver);
-}
-EXPORTED BOOL SQLRemoveDSNFromIni(LPCSTR name) { return writeOrFail(__func__, name); }
-EXPORTED BOOL SQLWritePrivateProfileString(LPCSTR name, LPCSTR key, LPCSTR value, LPCSTR file) {
-  return writeOrFail(__func__, name, key, value, file);
+  return reinterpret_cast<decltype(&SQLWritePrivateProfileString)>(dlsym(RTLD_NEXT, __func__))(
+      name, key, value, file);
 }
 
 namespace odbc::dialogs {
@@ -213,6 +209,40 @@ TEST(Setup, SeveralAtOnceLoseNothing) {
   EXPECT_THAT(settings.content(), testing::StartsWith("[Old] Driver=Ours Host=/a.ini"));
   for (const char name : names)
     EXPECT_THAT(settings.content(), HasSubstr(std::string("[New") + name + "] Driver=Ours "));
+}
+
+TEST(Setup, EachOfTwoSheetsWritesOnlyWhatItsUserHasChanged) {
+  const Settings& settings = Settings::reset(kOld + "Description=mine\n");
+  BaseSetup first(ODBC_CONFIG_DSN, "Ours", "DSN=Old\0"), second = first;
+  const Message shown = first.sheetRequest();
+  const auto saveWith = [&](BaseSetup& setup, Fields changed) {
+    changed.merge(Fields(shown.fields));
+    return setup.save({Kind::kSave, changed}).kind;
+  };
+  EXPECT_EQ(saveWith(second, {{"Port", "Sales"}, {"Description", ""}}), Kind::kSaved);
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_EQ(saveWith(first, {{"Host", "/b.ini"}}), Kind::kSaved);
+    EXPECT_THAT(settings.content(),
+                testing::StartsWith("[Old] Driver=Ours Host=/b.ini WorkArounds=8 "
+                                    "TranslationDll=/t.so Description= Port=Sales "));
+  }
+  const std::string before = settings.content();
+  EXPECT_EQ(config(ODBC_REMOVE_DSN, "DSN=Old"), "ok");
+  EXPECT_EQ(saveWith(first, {{"Host", "/b.ini"}}), Kind::kSaved);
+  EXPECT_EQ(settings.content(), before);
+}
+
+// Editors and odbcinst don't wait for a setup.
+TEST(Setup, WhatAnotherProgramWritesMeanwhileIsKept) {
+  const Settings& settings = Settings::reset(kOld);
+  const auto writeTheirs = [&] { settings.write("user.ini", "[Theirs]\nDriver=Other\n" + kOld); };
+  beforeTheNextWrite = writeTheirs;
+  EXPECT_EQ(config(ODBC_CONFIG_DSN, "DSN=Old|Port=Sales"), "ok");
+  EXPECT_THAT(settings.content(), testing::StartsWith("[Theirs] Driver=Other [Old] Driver=Ours "));
+  EXPECT_THAT(settings.content(), HasSubstr("Port=Sales"));
+  beforeTheNextWrite = writeTheirs;
+  EXPECT_EQ(config(ODBC_REMOVE_DSN, "DSN=Old"), "ok");
+  EXPECT_EQ(settings.content(), "[Theirs] Driver=Other");
 }
 
 // It takes the rest of such a line for another.
