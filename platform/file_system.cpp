@@ -51,10 +51,10 @@ void awaitWrites(const File& file) {
 
 bool isLockedOnServer(int descriptor) {
   struct statfs facts;
-  const FileStatus file = FileStatus::of(descriptor);
   // Of those that a program serves, the system lists only the locks that it keeps itself.
   if (fstatfs(descriptor, &facts) == 0 && facts.f_type == FUSE_SUPER_MAGIC)
-    return !isRecordLocked(file);
+    return !isRecordLocked(descriptor);
+  const FileStatus file = FileStatus::of(descriptor);
   const std::string device =
       " " + std::to_string(major(file.st_dev)) + ":" + std::to_string(minor(file.st_dev)) + " ";
   std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));

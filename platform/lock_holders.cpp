@@ -4,12 +4,15 @@
 //   1: -> FLOCK  ADVISORY  READ 4712 fe:00:10969458 0 EOF
 #include "platform/lock_holders.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdint>
 #include <cstdio>
 #include <sstream>
 
@@ -28,11 +31,29 @@ struct Lock {
   bool operator==(const Lock&) const = default;
 };
 
-std::vector<Lock> locksOn(const FileStatus& file) {
+// The device by which the kernel lists a file's locks. On btrfs and overlays the file itself names
+// another one. Kernels before 5.8 don't say on which mount it is.
+dev_t lockedDeviceOf(int descriptor) {
+  struct statx facts {};
+  statx(descriptor, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
+  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
+  for (std::string line; std::getline(mounts, line);) {
+    std::istringstream words(line);
+    uint64_t mount, parent;
+    unsigned major, minor;
+    char colon;
+    if (words >> mount >> parent >> major >> colon >> minor && mount == facts.stx_mnt_id)
+      return makedev(major, minor);
+  }
+  return FileStatus::of(descriptor).st_dev;
+}
+
+std::vector<Lock> locksOn(int descriptor) {
   std::vector<Lock> locks;
+  const dev_t device = lockedDeviceOf(descriptor);
   char wanted[64];
-  std::snprintf(wanted, sizeof wanted, "%02x:%02x:%lu", major(file.st_dev), minor(file.st_dev),
-                file.st_ino);
+  std::snprintf(wanted, sizeof wanted, "%02x:%02x:%lu", major(device), minor(device),
+                FileStatus::of(descriptor).st_ino);
   std::istringstream list(tryReadFile("/proc/locks").value_or(""));
   for (std::string line; std::getline(list, line);) {
     std::istringstream words(line);
@@ -77,18 +98,17 @@ LockHolder describeHolder(const Lock& lock) {
 
 // A process that has ended since the list was made has taken its lock with it, as most do.
 std::vector<LockHolder> lockHolders(int descriptor) {
-  const FileStatus file = FileStatus::of(descriptor);
   std::vector<LockHolder> holders;
-  for (const Lock& lock : locksOn(file)) {
+  for (const Lock& lock : locksOn(descriptor)) {
     if (lock.type != "FLOCK") continue;
     const LockHolder holder = describeHolder(lock);
-    if (!holder.isDead || std::ranges::count(locksOn(file), lock)) holders.push_back(holder);
+    if (!holder.isDead || std::ranges::count(locksOn(descriptor), lock)) holders.push_back(holder);
   }
   return holders;
 }
 
-bool isRecordLocked(const FileStatus& file) {
-  return std::ranges::any_of(locksOn(file), [](const Lock& lock) {
+bool isRecordLocked(int descriptor) {
+  return std::ranges::any_of(locksOn(descriptor), [](const Lock& lock) {
     return (lock.type == "OFDLCK" || lock.type == "POSIX") && lock.isExclusive;
   });
 }

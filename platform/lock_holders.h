@@ -21,8 +21,8 @@ struct LockHolder {
   std::vector<Account> accounts = {};
 };
 std::vector<LockHolder> lockHolders(int descriptor);
-// Whether anybody has a record lock for writing on a file, whose number is enough.
-bool isRecordLocked(const FileStatus& file);
+// Whether anybody has a record lock for writing on a file, which may be open for its path alone.
+bool isRecordLocked(int descriptor);
 
 // As in "process 4711 (python3) of ann".
 std::string describe(const LockHolder& holder);

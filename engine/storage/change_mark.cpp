@@ -122,7 +122,8 @@ void ChangeMark::leave() {
 }
 
 bool ChangeMark::isTaken() const {
-  return platform::isRecordLocked(platform::FileStatus::ofEntry(path()));
+  const auto file = platform::File::tryOpen(path(), O_PATH | O_NOFOLLOW);
+  return file && platform::isRecordLocked(file.descriptor());
 }
 
 }  // namespace engine

@@ -188,7 +188,7 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
 TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotTellWhoMakesIt) {
   const std::string mark = folder_.pathOf(".change");
   const auto isMarked = [&] {
-    return platform::isRecordLocked(platform::FileStatus::ofEntry(mark));
+    return platform::isRecordLocked(platform::File::open(mark, O_PATH).descriptor());
   };
   {
     const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
