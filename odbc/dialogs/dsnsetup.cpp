@@ -70,6 +70,11 @@ int run(const std::vector<std::string>& arguments) {
 
   const std::string driver = ownDriver();
   SQLSetConfigMode(isSystem ? ODBC_SYSTEM_DSN : ODBC_USER_DSN);
+  // ConfigDSN would make one, and a user's hides the system's of the same name.
+  if (request == ODBC_CONFIG_DSN && !installerReadDsn(dataSourcesFile(), name)) {
+    return fail(std::string(isSystem ? "The system" : "The user") + " has no data source \"" +
+                name + "\".");
+  }
   const HWND anyWindow = &isSilent;
   if (ConfigDSN(isSilent ? nullptr : anyWindow, request, driver.c_str(), attributes.c_str()))
     return EXIT_SUCCESS;

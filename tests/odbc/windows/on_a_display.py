@@ -162,6 +162,7 @@ class Setup(unittest.TestCase):
         setup = start(BUILD / "bin/dsnsetup", "configure", "made")
         keys(SHEET, "ctrl+a", "'renamed", "Return")
         self.assertEqual(setup.wait(PATIENCE), 0)
+        self.assertIn("no data source", run(BUILD / "bin/dsnsetup", "configure", "--silent", "made").stderr)
         self.assertNotIn("[made]", (folder / "user.ini").read_text())
         cursor = pyodbc.connect("DSN=renamed", autocommit=True).cursor()
         cursor.execute("CREATE TABLE words (w VARCHAR(20))")
