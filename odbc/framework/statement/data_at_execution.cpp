@@ -57,12 +57,15 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
 
   // The rest sets how much SQLPutData will take. A long value may have announced its length with
   // SQL_LEN_DATA_AT_EXEC; one that must be collected here is also held to the size of the buffer.
+  const bool isText = wanted_.cType != SQL_C_BINARY;
+  size_t& limit = isText ? wanted_.characterLimit : wanted_.byteLimit;
   if (isLongType(record.type)) {
     const bool lengthCounts = statement_.connection.needLongDataLen || isForRow();
     const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
                                  ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark
                                  : 0;
-    if (announced) wanted_.byteLimit = announced;
+    // LibreOffice announces a text's characters, and passes over the failure of SQLPutData.
+    if (announced) limit = announced;
     if (!isStreamed() && !(announced && isForRow())) {
       wanted_.byteLimit =
           std::min<size_t>(wanted_.byteLimit, statement_.connection.settings.defaultLongDataBytes);
@@ -72,7 +75,6 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
   if (record.length == 0) return;
   // The declared size limits it too. That counts characters, or the bytes of a binary type, each of
   // which takes two characters as text.
-  const bool isText = wanted_.cType != SQL_C_BINARY;
   size_t size = std::min<size_t>(record.length, UINT32_MAX);
   if (isText && isBinaryType(record.type)) size *= 2;
   const CodePage encoding = statement_.conversionContext().encodingOf(wanted_.cType);
@@ -80,7 +82,6 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
   if (isText && !kvIsUtf16(encoding) && encoding != kCodePageUtf8)
     size *= statement_.encodings.appMaxCharBytes;
   if (!isText && isWideCharacterType(record.type)) size *= 2;
-  size_t& limit = isText ? wanted_.characterLimit : wanted_.byteLimit;
   limit = std::min(limit, size);
 }
 

@@ -82,8 +82,8 @@ TEST(DataAtExecution, MeasuresThePiecesInTheUnitOfTheSize) {
             SQL_C_CHAR,
             SQL_LONGVARCHAR,
             SQL_LEN_DATA_AT_EXEC(5),
-            {"abc", "de"},
-            "abcde"}}) {
+            {"abö", "dé"},
+            "abödé"}}) {
     for (const SQLULEN version : {SQL_OV_ODBC3, SQL_OV_ODBC2}) {
       Connection connection(c.keywords, version);
       Statement statement(connection);
