@@ -31,4 +31,14 @@ struct PositionedSearch {
   std::vector<Comparison> prepared;      // those that the driver has; empty before it has any
 };
 
+// The cursor's current row, as the search looks for it.
+struct SearchedRow {
+  struct Value {
+    const BaseIRDRecord* column;
+    std::string bytes;
+  };
+  std::vector<PositionedSearch::Comparison> comparisons;  // one for each column of the search
+  std::vector<Value> values;                              // one for each marker among them
+};
+
 }  // namespace odbc

@@ -73,6 +73,54 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
   return columns;
 }
 
+// How the cursor's row is found; nothing on failure. One that was changed through the cursor is
+// found by its `newValues`. Left out are those that aren't known, and what other columns of the
+// cursor have of the old ones: these may be the values of another row by now.
+std::optional<SearchedRow> searchedRow(BaseStatement& target, const PositionedSearch& search,
+                                       const RowMemory::NewValues* newValues) {
+  SearchedRow row;
+  if (newValues && newValues->contains(RowMemory::kWholeRow)) {  // it was deleted
+    row.comparisons.assign(search.columns.size(), Comparison::kNever);
+    return row;
+  }
+  const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
+    if (!newValues) return false;
+    if (const auto own = newValues->find(column.number); own != newValues->end())
+      return !own->second.findsRow;
+    return column.isComputed ||
+           std::ranges::any_of(search.columns, [&](const PositionedSearch::Column& other) {
+             return newValues->contains(other.number) &&
+                    mayBeSameColumn(other.source, column.source);
+           });
+  };
+  if (std::ranges::all_of(search.columns, isOutOfDate)) {
+    postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
+    return std::nullopt;
+  }
+  for (const PositionedSearch::Column& column : search.columns) {
+    if (isOutOfDate(column)) {
+      row.comparisons.push_back(Comparison::kNone);
+      continue;
+    }
+    std::optional<std::string> value;
+    if (!readSearchValue(target, column.number, value)) return std::nullopt;
+    const BaseIRDRecord& record = target.ird->record(column.number);
+    // Some data sources keep an empty text as NULL.
+    const bool mayBeNull = newValues && value && value->empty() && isCharacterType(record.type);
+    if (!value || mayBeNull) {
+      row.comparisons.push_back(value ? Comparison::kIsEmpty : Comparison::kIsNull);
+      continue;
+    }
+    const bool escaped =
+        column.likeOnly && escapePattern(*value, isWideCharacterType(record.type) ? 2 : 1);
+    row.comparisons.push_back(escaped           ? Comparison::kLikeEscaped
+                              : column.likeOnly ? Comparison::kLike
+                                                : Comparison::kEquals);
+    row.values.push_back({&record, std::move(*value)});
+  }
+  return row;
+}
+
 }  // namespace
 
 // On a row (7, NULL) of the columns id and name, "DELETE FROM t WHERE CURRENT OF c" becomes
@@ -266,80 +314,38 @@ bool PositionedStatement::readCurrentRow() {
     if (!checkTable(*target)) return false;
     search_->resultVersion = target->ird->version;
   }
+  auto row = searchedRow(*target, *search_, target->rowMemory_.newValues());
+  return row && searchFor(std::move(*row));
+}
 
-  // A row that was changed through the cursor is found by its new values. Left out are those that
-  // aren't known, and what other columns of the cursor have of the old ones: these may be the
-  // values of another row by now.
-  const RowMemory::NewValues* const newValues = target->rowMemory_.newValues();
-  const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
-    if (const auto own = newValues->find(column.number); own != newValues->end())
-      return !own->second.findsRow;
-    return column.isComputed ||
-           std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
-             return newValues->contains(other.number) &&
-                    mayBeSameColumn(other.source, column.source);
-           });
-  };
-  const bool isDeleted = newValues && newValues->contains(RowMemory::kWholeRow);
-  if (newValues && !isDeleted && std::ranges::all_of(search_->columns, isOutOfDate))
-    return postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
-  std::vector<Comparison> comparisons;
-  std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
-  for (const PositionedSearch::Column& column : search_->columns) {
-    if (isDeleted) {
-      comparisons.push_back(Comparison::kNever);
-      continue;
-    }
-    if (newValues && isOutOfDate(column)) {
-      comparisons.push_back(Comparison::kNone);
-      continue;
-    }
-    std::optional<std::string> value;
-    if (!readSearchValue(*target, column.number, value)) return false;
-    const BaseIRDRecord& record = target->ird->record(column.number);
-    // Some data sources keep an empty text as NULL.
-    if (newValues && value && value->empty() && isCharacterType(record.type)) {
-      comparisons.push_back(Comparison::kIsEmpty);
-      continue;
-    }
-    if (!value) {
-      comparisons.push_back(Comparison::kIsNull);
-      continue;
-    }
-    const bool escaped =
-        column.likeOnly && escapePattern(*value, isWideCharacterType(record.type) ? 2 : 1);
-    comparisons.push_back(escaped           ? Comparison::kLikeEscaped
-                          : column.likeOnly ? Comparison::kLike
-                                            : Comparison::kEquals);
-    values.emplace_back(&record, std::move(*value));
-  }
-
-  const bool changed = comparisons != search_->prepared;
+// Prepares the statement for these comparisons unless it is, and gives it the values.
+bool PositionedStatement::searchFor(SearchedRow row) {
+  const bool changed = row.comparisons != search_->prepared;
   if (changed) {
     if (!search_->prepared.empty() &&
         (!statement_.releaseParameterData(false) || !statement_.closeDriverResult(false)))
       return false;
     search_->prepared.clear();
     search_->parameters->setHighestRecord(0);
-    search_->parameters->setHighestRecord(values.size());
+    search_->parameters->setHighestRecord(row.values.size());
     statement_.resetResultColumns();
-    statement_.sql.replaceRange(0, statement_.sql.text.size(), search_->textFor(comparisons));
+    statement_.sql.replaceRange(0, statement_.sql.text.size(), search_->textFor(row.comparisons));
   }
-  for (size_t i = 0; i < values.size(); ++i) {
+  for (size_t i = 0; i < row.values.size(); ++i) {
     BaseCofCRecord& parameter = search_->parameters->record(i + 1);
-    const BaseIRDRecord& column = *values[i].first;
+    const BaseIRDRecord& column = *row.values[i].column;
     const CodePage encoding = parameter.encoding;  // the driver's choice for what it sends
     parameter.copyFrom(column);
     parameter.encoding = encoding;
     // Room for an escape before every character.
     if (column.searchable == SQL_PRED_CHAR) parameter.length *= 2;
     parameter.cType = column.exactCType();
-    parameter.bytes = std::move(values[i].second);
+    parameter.bytes = std::move(row.values[i].bytes);
     parameter.valueLength = parameter.bytes.size();
   }
   if (!changed) return true;
   if (!statement_.runToEnd([&] { return statement_.prepareSqlText(); })) return false;
-  search_->prepared = comparisons;
+  search_->prepared = std::move(row.comparisons);
   statement_.executedSincePrepare_ = false;
   return true;
 }

@@ -12,6 +12,7 @@ namespace odbc {
 
 class BaseStatement;
 struct PositionedSearch;
+struct SearchedRow;
 
 // Fails for a query whose rows don't all come from one table: the values of a joined row, looked
 // for in one of its tables, may find any other row there.
@@ -48,6 +49,7 @@ class PositionedStatement {
   bool checkTable(const BaseStatement& target) const;
   bool buildSearch(BaseStatement& target);
   bool readCurrentRow();
+  bool searchFor(SearchedRow row);
   bool checkMatches();
 
   BaseStatement& statement_;

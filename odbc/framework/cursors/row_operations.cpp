@@ -202,47 +202,53 @@ bool RowOperations::conclude() {
   return statement_.concludeWalk(finished);
 }
 
+// Notes whether the operation has succeeded on the row, which then has that status.
+bool RowOperations::settle(Work& work, bool succeeded, SQLUSMALLINT status) {
+  statement_.setRowStatus(work.index, succeeded ? status : SQL_ROW_ERROR);
+  work.anySucceeded |= succeeded;
+  return succeeded;
+}
+
+// Puts the cursor on the row. Gives the outcome, unless the row is now to be changed.
+std::optional<bool> RowOperations::reachRow(Work& work) {
+  const bool refreshesAll = work.allRows && work.operation == SQL_REFRESH;
+  if (!refreshesAll && !statement_.unlockCurrentRow()) return false;
+  if (!BaseStatement::isReadable(statement_.rowStatus_[work.index])) {
+    if (changesRow(work.operation) && !work.allRows) return postFailure(SqlState::kHY109);
+    statement_.rowIndex = work.index;
+    return true;
+  }
+  statement_.rowIndex = work.index;
+  SQLUSMALLINT status;
+  if (!statement_.fetchRowByNumber(statement_.currentRowNumber(), status,
+                                   statement_.locksRows() && !refreshesAll))
+    return settle(work, false, 0);
+  if (statement_.asyncPending) return true;
+  if (!BaseStatement::isReadable(status)) {
+    statement_.setRowStatus(work.index, status);
+    return postFailure(SqlState::kHY109);
+  }
+  if (work.operation == SQL_POSITION) return work.anySucceeded = true;
+  if (work.operation != SQL_REFRESH) return std::nullopt;
+  statement_.rowMemory_.noteRefresh();
+  return settle(work, statement_.transferBoundColumns(work.index), SQL_ROW_SUCCESS);
+}
+
 // After a pause for data or for the driver it is called again for the same row. `work.changing`
 // then says that the row has been reached and its change begun.
 bool RowOperations::operateOnRow(Work& work) {
-  const auto settle = [&](bool succeeded, SQLUSMALLINT status) {
-    statement_.setRowStatus(work.index, succeeded ? status : SQL_ROW_ERROR);
-    work.anySucceeded |= succeeded;
-    return succeeded;
-  };
-  const bool emulated = statement_.cursorCapabilities().emulates(kOperations[work.operation]);
   if (work.operation == SQL_ADD) {
     if (isLeftOut(work.index)) return true;
   } else if (!work.changing) {
-    const bool refreshesAll = work.allRows && work.operation == SQL_REFRESH;
-    if (!refreshesAll && !statement_.unlockCurrentRow()) return false;
-    if (!BaseStatement::isReadable(statement_.rowStatus_[work.index])) {
-      if (changesRow(work.operation) && !work.allRows) return postFailure(SqlState::kHY109);
-      statement_.rowIndex = work.index;
-      return true;
-    }
-    statement_.rowIndex = work.index;
-    SQLUSMALLINT status;
-    if (!statement_.fetchRowByNumber(statement_.currentRowNumber(), status,
-                                     statement_.locksRows() && !refreshesAll))
-      return settle(false, 0);
-    if (statement_.asyncPending) return true;
-    if (!BaseStatement::isReadable(status)) {
-      statement_.setRowStatus(work.index, status);
-      return postFailure(SqlState::kHY109);
-    }
-    if (work.operation == SQL_POSITION) return work.anySucceeded = true;
-    if (work.operation == SQL_REFRESH) {
-      statement_.rowMemory_.noteRefresh();
-      return settle(statement_.transferBoundColumns(work.index), SQL_ROW_SUCCESS);
-    }
+    if (const auto outcome = reachRow(work)) return *outcome;
   }
 
+  const bool emulated = statement_.cursorCapabilities().emulates(kOperations[work.operation]);
   const bool fresh = !std::exchange(work.changing, true);
   const bool changed = emulated ? changeRowBySql(work, fresh) : changeRowByHooks(work, fresh);
   if (changed && (statement_.asyncPending || statement_.awaitsData())) return true;
-  // One count that is unknown makes the total unknown.
   if (changed && work.operation == SQL_ADD) returnBookmark(work.index);
+  // One count that is unknown makes the total unknown.
   const SQLLEN rows = !changed ? 0 : emulated ? statement_.childStatement_->affectedRows : 1;
   statement_.affectedRows =
       rows < 0 || statement_.affectedRows < 0 ? -1 : statement_.affectedRows + rows;
@@ -259,9 +265,10 @@ bool RowOperations::operateOnRow(Work& work) {
   if (changed && work.operation == SQL_UPDATE && emulated) noteNewValues(work);
   if (changed && work.operation == SQL_DELETE && emulated)
     statement_.rowMemory_.noteUnknownValue(RowMemory::kWholeRow);
-  return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
-                         : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
-                                                        : SQL_ROW_DELETED);
+  return settle(work, changed,
+                work.operation == SQL_ADD      ? SQL_ROW_ADDED
+                : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
+                                               : SQL_ROW_DELETED);
 }
 
 // Applications go to the new row by the bookmark that they get back for it. The cursor doesn't show
@@ -372,8 +379,9 @@ bool RowOperations::changeRowBySql(Work& work, bool fresh) {
   return running;
 }
 
+// Has the child prepare the statement that makes the change, with the bound columns' new values as
+// its parameters.
 bool RowOperations::prepareRowChange(Work& work) {
-  const bool adding = work.operation == SQL_ADD;
   BaseSqlStringW query(statement_.sqlText);
   query.quotes = statement_.connection.quotes;
   const std::u16string table(query.tableText());
@@ -381,8 +389,8 @@ bool RowOperations::prepareRowChange(Work& work) {
   if (table.empty()) return postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
   if (table.size() > kLongestTableText) {
     basePostError(SqlState::kHY000)
-        .appendText(adding ? u" Table name too long for SqlAdd emulation"
-                           : u" Table name too long for SqlOp emulation");
+        .appendText(work.operation == SQL_ADD ? u" Table name too long for SqlAdd emulation"
+                                              : u" Table name too long for SqlOp emulation");
     return false;
   }
   const auto quote = statement_.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
@@ -395,72 +403,94 @@ bool RowOperations::prepareRowChange(Work& work) {
   child.attributes.asyncEnable = statement_.attributes.asyncEnable;
   child.statementKind = StatementKind::kDirect;
 
-  // Each column to be written becomes a parameter of the child, bound to this row's place in the
-  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Many applications bind all
-  // columns, and change one.
-  std::u16string columns, markers, unchanged;
-  RowMemory& memory = statement_.rowMemory_;
+  const std::optional<std::u16string> columns = bindNewValues(work, sources);
+  if (!columns) return false;
+  const std::u16string text = textOfChange(work, table, *columns);
+  // CURRENT OF demands a query with FOR UPDATE. For SQLSetPos the concurrency is enough.
+  const ScopedValue updatable(statement_.forUpdate, true);
+  return child.runToEnd([&] { return child.prepareCore(text); });
+}
+
+// As "INSERT INTO t(a,b)values(?,?)" or "UPDATE t SET a=?,b=? WHERE CURRENT OF c", for the
+// `columns` that bindNewValues gives.
+std::u16string RowOperations::textOfChange(const Work& work, const std::u16string& table,
+                                           const std::u16string& columns) const {
+  if (work.operation == SQL_ADD) {
+    std::u16string markers = u"?";
+    for (size_t i = 1; i < work.columns.size(); ++i) markers += u",?";
+    return u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')';
+  }
+  // A name that the application chose may be more than one word.
+  const std::u16string& cursor = statement_.cursorName;
+  const bool isPlain =
+      std::ranges::all_of(cursor, [](char16_t unit) { return kvIsAlnum(unit) || unit == u'_'; }) &&
+      !kvIsDigit(cursor[0]);
+  const std::u16string currentOf =
+      u" WHERE CURRENT OF " + (isPlain ? cursor : kvStrQuoteW(cursor, u'"'));
+  return work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
+                                      : u"DELETE FROM " + table + currentOf;
+}
+
+// Each column to be written becomes a parameter of the child. Many applications bind all columns,
+// and change one. Gives those columns as "a,b" for a new row, and as "a=?,b=?" for an old one;
+// nothing on failure.
+std::optional<std::u16string> RowOperations::bindNewValues(
+    Work& work, const std::vector<ColumnSource>& sources) {
   work.columns.clear();
   work.sentValues.clear();
+  if (work.operation == SQL_DELETE) return u"";
+  const bool adding = work.operation == SQL_ADD;
+  std::u16string columns, unchanged;
+  RowMemory& memory = statement_.rowMemory_;
   for (const BoundColumn& bound : statement_.boundColumns_) {
-    const BaseIRDRecord& column = statement_.ird->record(bound.column);
+    const ColumnSource& source = sources[bound.column];
     const BoundValue value =
         adding ? statement_.ard->locate(bound.binding, bound.elementSize, work.index)
                : memory.locate(work.index, bound);
-    if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
+    if (value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
     statement_.diagnostics.columnNumber = bound.column;
     const RowMemory::BufferState* const before =
-        work.operation == SQL_UPDATE ? memory.stateOf(work.index, bound.column) : nullptr;
+        adding ? nullptr : memory.stateOf(work.index, bound.column);
     const bool isChanged = !before || !memory.isUnchanged(*before, bound, value);
-    if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
-      if (work.operation == SQL_UPDATE && bound.column > 0 && isChanged &&
-          !memory.isCut(bound, value))
+    if (!source.isStored || statement_.ird->record(bound.column).updatable == SQL_ATTR_READONLY) {
+      if (!adding && bound.column > 0 && isChanged && !memory.isCut(bound, value))
         basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }
     if (!isChanged) {
-      unchanged = sources[bound.column].text;
+      unchanged = source.text;
       continue;
     }
-    if (!checkValue(bound, value)) return false;
+    if (!checkValue(bound, value)) return std::nullopt;
     if (before && before->hidesEnd)
       basePostWarning(SqlState::k01004, message::kUnseenEndReplaced).addParam(bound.column);
+    addParameter(bound, value, before && memory.keepsOldLength(*before, bound, value));
+    columns += (work.columns.empty() ? u"" : u",") + source.text + (adding ? u"" : u"=?");
     work.columns.push_back(bound);
-    const int number = child.ipd->count() + 1;
-    child.ipd->ensureRecords(number);
-    child.apd->ensureRecords(number);
-    child.ipd->record(number).copyFrom(column);
-    child.apd->record(number).copyFrom(statement_.ard->record(bound.column));
-    BaseAXDRecord& source = child.apd->record(number);
-    source.binding = value;
-    if (before && memory.keepsOldLength(*before, bound, value))
-      source.binding.octetLength = nullptr;
-    if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {
-      source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
-    }
-    columns += (number > 1 ? u"," : u"") + sources[bound.column].text + (adding ? u"" : u"=?");
-    markers += number > 1 ? u",?" : u"?";
   }
   statement_.diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
   // A change without any new value still looks for its row.
   if (columns.empty() && !unchanged.empty()) columns = unchanged + u'=' + unchanged;
-  if (columns.empty() && work.operation != SQL_DELETE) return postFailure(SqlState::k21S02);
+  if (!columns.empty()) return columns;
+  postFailure(SqlState::k21S02);
+  return std::nullopt;
+}
 
-  // A name that the application chose may be more than one word.
-  const bool plain =
-      std::ranges::all_of(statement_.cursorName,
-                          [](char16_t unit) { return kvIsAlnum(unit) || unit == u'_'; }) &&
-      !kvIsDigit(statement_.cursorName[0]);
-  const std::u16string currentOf =
-      u" WHERE CURRENT OF " +
-      (plain ? statement_.cursorName : kvStrQuoteW(statement_.cursorName, u'"'));
-  const std::u16string text =
-      adding ? u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')'
-      : work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
-                                     : u"DELETE FROM " + table + currentOf;
-  // CURRENT OF demands a query with FOR UPDATE. For SQLSetPos the concurrency is enough.
-  const ScopedValue updatable(statement_.forUpdate, true);
-  return child.runToEnd([&] { return child.prepareCore(text); });
+// Binds the child's next parameter to the application's buffer. With `endsEarly`, a terminator
+// tells the value's length, and not the variable for it.
+void RowOperations::addParameter(const BoundColumn& bound, const BoundValue& value,
+                                 bool endsEarly) {
+  BaseStatement& child = *statement_.childStatement_;
+  const int number = child.ipd->count() + 1;
+  child.ipd->ensureRecords(number);
+  child.apd->ensureRecords(number);
+  child.ipd->record(number).copyFrom(statement_.ird->record(bound.column));
+  BaseAXDRecord& source = child.apd->record(number);
+  source.copyFrom(statement_.ard->record(bound.column));
+  source.binding = value;
+  if (endsEarly) source.binding.octetLength = nullptr;
+  if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision)
+    source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
 }
 
 void RowOperations::noteSentPiece(const void* data, SQLLEN length) {

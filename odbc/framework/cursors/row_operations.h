@@ -13,6 +13,7 @@
 namespace odbc {
 
 class BaseStatement;
+struct ColumnSource;
 
 // A part of a statement. Its functions run inside an ODBC function of that statement.
 class RowOperations {
@@ -60,6 +61,8 @@ class RowOperations {
   void finish(bool abandoned);
   bool conclude();
   bool isLeftOut(SQLULEN index) const;
+  bool settle(Work& work, bool succeeded, SQLUSMALLINT status);
+  std::optional<bool> reachRow(Work& work);
   bool operateOnRow(Work& work);
   void returnBookmark(SQLULEN index);
   bool changeRowByHooks(Work& work, bool fresh);
@@ -67,6 +70,10 @@ class RowOperations {
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(Work& work);
+  std::u16string textOfChange(const Work& work, const std::u16string& table,
+                              const std::u16string& columns) const;
+  std::optional<std::u16string> bindNewValues(Work& work, const std::vector<ColumnSource>& sources);
+  void addParameter(const BoundColumn& bound, const BoundValue& value, bool endsEarly);
   void noteNewValues(Work& work);
   std::optional<std::string> toTransferForm(SQLUSMALLINT column, const void* data, SQLLEN length,
                                             const SqlTypeDescription& type) const;
