@@ -137,7 +137,9 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
     std::uint8_t alignment = 0;
     bool obsolete = false;
     bool dirty = true;
-    enum : std::uint8_t { kNew, kUtf8, kCodePage } origin = kNew;  // by its source's encoding
+    // Whether it comes from a source in UTF-8, or from one that has texts in another encoding than
+    // it names.
+    enum : std::uint8_t { kOther, kUtf8, kMisnamed } origin = kOther;
   };
 
   static LocallyUniqueID newIdentity();

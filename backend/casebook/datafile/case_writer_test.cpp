@@ -383,6 +383,7 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
       [](auto& file) { file.SetLabel("Köln"); },
       [](auto& file) { file.GetVariable(0).SetName("größe"); },
       [](auto& file) { file.GetVariable(0).SetLabel("größe"); },
+      [](auto& file) { file.GetVariable(0).SetMissingValues("weiß n."); },
       [](auto& file) {
         DORV_ValueLabelMap labels(8);
         labels.AddPair("Koeln", "Köln");
@@ -420,15 +421,32 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
   file.CharacterEncoding("UTF-8");
   EXPECT_EQ(ERROR_OF(SaveSystemFile(path.c_str(), file, 1)), 1209);
   EXPECT_EQ(ERROR_OF(save("UTF-8", [&](auto& other) { other.CopyDictionary(file); })), 1209);
+
+  save("UTF-8", [](auto& file) {  // texts that their fields have cut within a character
+    file.GetVariable(0).SetMissingValues("Gartenbü");
+    DSDocument note;
+    note.AddLine(std::string(79, '-') + "\xC3");
+    note.AddLine("\xBC");
+    SaveDocuments({note}, file);
+  });
 }
 
 TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre) {
-  const auto saveVariableOf = [&](const DORV_DataSource& source) {
+  const auto save = [&](const DORV_Variable& variable) {
     SaveFile file(folder.pathOf("copy.sav").c_str(), nullptr, false);
+    file.MakeVariable(variable);
+    return ERROR_OF(file.Close());
+  };
+  const auto saveVariableOf = [&](const DORV_DataSource& source) {
     DORV_Variable copy(source.GetVariable(0));
     copy.SetDisplayWidth(20);
-    file.MakeVariable(copy);
-    return ERROR_OF(file.Close());
+    return save(copy);
+  };
+  const auto saveLabelOf = [&](const DORV_DataSource& source) {
+    DORV_Variable another(0);
+    another.SetName("another");
+    another.SetLabel(source.GetVariable(0).GetLabel());
+    return save(another);
   };
   std::unique_ptr<SystemFileDataSource> old;
   {
@@ -441,6 +459,7 @@ TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre
   }
   EXPECT_EQ(saveVariableOf(*old), 1209);
   EXPECT_EQ(saveVariableOf(*open()), 1209);
+  EXPECT_EQ(saveLabelOf(*open()), 1209);
   EXPECT_EQ(saveVariableOf(UTF8DataSource(*open(), "windows-1252", nullptr)), 0);
   // One that names no encoding, or a wrong one, has nothing better.
   platform::writeFile(path, header() + numbers({2, 0, 1, 0, 0x050802, 0x050802}) +

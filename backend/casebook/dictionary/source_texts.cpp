@@ -2,9 +2,11 @@
 // Whoever stores a text in a case does so through storeText, which takes one in the source's
 // encoding.
 //
-// A dictionary takes its texts as they come. They are checked when it is saved, if there is reason
-// to doubt them: a caller has named the encoding, it isn't the active one, or a variable comes from
-// a source in another. What a file had in another than it names (strangeTexts) stays as it is.
+// A dictionary takes its texts as they come, and they are checked when it is saved. But bytes don't
+// tell a code page for certain, so in one they are only if there is reason to doubt them: a caller
+// has named the encoding, it isn't the active one, or a variable comes from a source in UTF-8. What
+// a file had in another encoding than it names (strangeTexts) stays as it is, and so do its
+// variables where they are copied to.
 #include <algorithm>
 #include <memory>
 #include <set>
@@ -67,8 +69,16 @@ void requireIn(const std::string& encoding, std::string_view text) {
   refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), encoding});
 }
 
-// Calls `visit` with each name, label, attribute and document's line of a dictionary. Variables may
-// share a large table of labels, which is walked once.
+// A value or a document's line that fills its field may have been cut within a character, with
+// which the next line then begins.
+std::string textOfField(std::string_view field) {
+  std::string_view text = withoutTrailingBlanks(field);
+  if (text.size() == field.size()) text = text.substr(0, platform::completeLength(text));
+  return {std::ranges::find_if_not(text, platform::isUtf8Continuation), text.end()};
+}
+
+// Calls `visit` with each name, label, value, attribute and document's line of a dictionary.
+// Variables may share a large table of labels, which is walked once.
 template <typename Visit>
 void forEachText(const DORV_DataSource& source, Visit visit) {
   if (source.GetLabel()) visit(source.GetLabel());
@@ -76,11 +86,12 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
   const std::string documents =
       DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
   for (std::size_t start = 0; start < documents.size(); start += kLineBytes)
-    visit(documents.substr(start, kLineBytes));
+    visit(textOfField(std::string_view(documents).substr(start, kLineBytes)));
   for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
     for (const VariableSetImpl& set : sets) {
       visit(set.Name());
       visit(set.Label());
+      visit(set.Value());
     }
   }
   const auto visitAttributes = [&](const DatasourceAttributes& attributes) {
@@ -95,12 +106,16 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
     visit(variable.GetName());
     if (variable.GetLabel()) visit(variable.GetLabel());
     visitAttributes(variable.GetAttributes());
+    OBS missing[3];
+    const int rule = variable.GetMissingValues(missing[0], missing[1], missing[2]);
+    for (int value = 0; variable.GetType() > 0 && value < rule; ++value)
+      visit(textOfField({bytesOf(&missing[value]), sizeof(OBS)}));
     if (!walked.insert(variable.GetValueLabels()).second) continue;
     DORV_ValueLabelMap labels(variable.GetValueLabels());
     std::string value;
     const char* label = nullptr;
     for (labels.Reset(); labels.GetNextPair(value, label);) {
-      visit(std::string(withoutTrailingBlanks(value)));  // a new width pads it anew
+      visit(textOfField(value));
       visit(label);
     }
   }
@@ -120,12 +135,17 @@ void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& na
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
   if (isChosen) return;
-  using Properties = DORV_VariableImpl::Properties;
-  const auto origin = isUtf8(name) ? Properties::kUtf8 : Properties::kCodePage;
-  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.origin = origin;
+  bool isMisnamed = false;
   forEachText(source, [&](const std::string& text) {
-    if (isPlainlyNotIn(name, text)) source.pData->strangeTexts.insert(text);
+    if (!isPlainlyNotIn(name, text)) return;
+    isMisnamed = true;
+    source.pData->strangeTexts.insert(text);
   });
+  using Properties = DORV_VariableImpl::Properties;
+  const auto origin = isMisnamed     ? Properties::kMisnamed
+                      : isUtf8(name) ? Properties::kUtf8
+                                     : Properties::kOther;
+  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.origin = origin;
 }
 
 bool WholeDictionary::isForeign(const DORV_DataSource& source) {
@@ -159,11 +179,13 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
   using Properties = DORV_VariableImpl::Properties;
   const std::string encoding = encodingInUse(source);
-  const auto other = isUtf8(encoding) ? Properties::kCodePage : Properties::kUtf8;
-  const auto isOther = [&](const auto& each) { return each.Impl()->my_.origin == other; };
-  if (!data.isEncodingChosen && !isForeign(source) &&
-      std::ranges::none_of(variables(source), isOther))
-    return;
+  const auto hasAny = [&](auto origin) {
+    return std::ranges::any_of(variables(source),
+                               [&](const auto& each) { return each.Impl()->my_.origin == origin; });
+  };
+  const bool isInDoubt =
+      isUtf8(encoding) ? !hasAny(Properties::kMisnamed) : hasAny(Properties::kUtf8);
+  if (!isInDoubt && !data.isEncodingChosen && !isForeign(source)) return;
   forEachText(source, [&](const std::string& text) {
     if (!data.strangeTexts.contains(text)) requireIn(encoding, text);
   });
