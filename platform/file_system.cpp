@@ -11,13 +11,13 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
-#include <filesystem>
 #include <sstream>
 #include <tuple>
 
 #include "platform/file.h"
 #include "platform/lock_holders.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 
 namespace platform {
 namespace {
@@ -104,22 +104,6 @@ void lookUpAnew(const std::string& path) {
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
       errno == ENOENT)
     giveBackName(path);
-}
-
-std::string spareNameOf(const std::string& path) {
-  return joinPath(std::string(folderOf(path)), "." + std::string(fileNameOf(path)) + ".before");
-}
-
-void giveBackName(const std::string& path) {
-  const std::string spare = spareNameOf(path), folder(folderOf(path));
-  if (!FileStatus::ofEntry(spare)) return;
-  bool hasDraft = false;
-  std::error_code error;
-  for (std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
-       !error && entry != end; entry.increment(error))
-    hasDraft |= entry->path().filename().native().starts_with(kDraftName);
-  // Who can't list the folder can't tell.
-  if ((error || hasDraft) && link(spare.c_str(), path.c_str()) == 0) unlink(spare.c_str());
 }
 
 FileStatus currentStatus(const std::string& path) {

@@ -1,4 +1,5 @@
-// What kind of file system something lies on.
+// How file systems differ: which of them other machines use, too, what a lock is worth there, and
+// how to see what has just been changed.
 #pragma once
 
 #include <string>
@@ -36,16 +37,6 @@ void dropWritesWithLock(const File& file);
 // It also gives back the name of a file that a program was replacing when it was killed, on a disk,
 // too, which may be that of the server.
 void lookUpAnew(const std::string& path);
-// Where a file that is being replaced has a second name for that time: NFS renames an open one away
-// before the new one gets its name, and deletes it once it is closed. No user gives a file such a
-// name.
-std::string spareNameOf(const std::string& path);
-// Makes that its name, unless there is a file of this name. It mustn't keep both: it would pass for
-// one that somebody has linked. Without any draft in the folder, the new file has had the name, and
-// was deleted since: the old one must not come back for it.
-void giveBackName(const std::string& path);
-// With which the name of a file begins that has yet to take another's place.
-inline constexpr char kDraftName[] = ".saving";
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

@@ -15,13 +15,21 @@
 
 namespace platform {
 
-// Gives a new file the owner, group, permissions, extended attributes and access control list of
-// another, as far as this process may. Whether it could give them all. Both are descriptors.
-bool adoptProperties(int made, int like);
+// With which the name of a file begins that has yet to take another's place.
+inline constexpr char kDraftName[] = ".saving";
 
 // Removes what a killed process has left of a file's successor. One that is still at work can't put
 // it in place any more. For whoever has the lock that keeps others from replacing the file.
 void removeDraftOf(const std::string& path);
+
+// Where a file that is being replaced has a second name for that time: NFS renames an open one away
+// before the new one gets its name, and deletes it once it is closed. No user gives a file such a
+// name.
+std::string spareNameOf(const std::string& path);
+// Makes that its name, unless there is a file of this name. It mustn't keep both: it would pass for
+// one that somebody has linked. Without any draft in the folder, the new file has had the name, and
+// was deleted since: the old one must not come back for it.
+void giveBackName(const std::string& path);
 
 class Successor {
  public:

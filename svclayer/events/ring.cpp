@@ -10,9 +10,9 @@
 
 #include "platform/bytes.h"
 #include "platform/descriptor_path.h"
+#include "platform/file_properties.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
-#include "platform/successor.h"
 #include "platform/trusted_file.h"
 #include "svclayer/config/service_places.h"
 

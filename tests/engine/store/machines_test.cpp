@@ -16,6 +16,7 @@
 
 #include "platform/accounts.h"
 #include "platform/file_system.h"
+#include "platform/successor.h"
 #include "tests/engine/store/store_fixture.h"
 
 namespace {
