@@ -28,12 +28,12 @@ constexpr Dialect kDialects[] = {
      .beforeUtf8 = "convert_to(",
      .afterUtf8 = ", 'UTF8')",
      .askEncoding = "SHOW server_encoding",
-     .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
-     .showsSmallUuids = true,
-     .failuresEndCursors = true,
      .hasMoney = true,
      .beforeBoolean = "CAST(",
      .afterBoolean = " AS INTEGER)",
+     .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
+     .showsSmallUuids = true,
+     .failuresEndCursors = true,
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
      // another style its driver makes wrong ones. With ReadOnly=1 it lets no SET through.
      .sessionSetup = "SELECT set_config(name, value, false) FROM (VALUES "
@@ -63,6 +63,7 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
+     .listsWarnings = true,
      .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",
      .unicodeWords = ";Charset=utf8mb4",
      // A server's init_connect may name other characters, and the driver takes no SET NAMES. Only
@@ -79,7 +80,6 @@ constexpr Dialect kDialects[] = {
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "
                     "DATABASE() AND table_name = '%ls' AND extra LIKE '%%auto_increment%%'",
-     .listsWarnings = true,
      .schemaIsCatalog = true},
     // Reached through MariaDB's driver. Nothing else of it has been tried.
     {.name = "MySQL", .warnsOfFailures = true},
@@ -94,18 +94,18 @@ constexpr Dialect kDialects[] = {
      .selectsMarkers = true,
      .maxTablesInJoin = 64,
      .textType = "TEXT",
-     .storesAnything = true,
-     .endsTransactions = true,
      .beforeFloating = "NULLIF(quote(",
      .afterFloating = "), 'NULL')",
+     .storesAnything = true,
+     .endsTransactions = true,
+     .shortSleep = "Timeout=100;",
+     .lockedError = 5,
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.
      .askNumbered = "SELECT name FROM pragma_table_info('%ls') WHERE pk GROUP BY pk > 0 "
                     "HAVING COUNT(*) = 1 AND lower(type) = 'integer'",
-     .shortSleep = "Timeout=100;",
-     .wholeResults = "StepAPI=0;",
-     .lockedError = 5},
+     .wholeResults = "StepAPI=0;"},
     // A data source of our own.
     {.name = "Lumenforge",
      .dividesIntegers = true,

@@ -47,6 +47,18 @@ struct Dialect {
   // then compared by the bytes of UTF-8, which these words make of them.
   std::string_view untranslatable, beforeUtf8, afterUtf8;
   std::string_view askEncoding;  // a query that gives UTF8 where that doesn't happen
+  // Stand around a floating-point result whose last digits the driver would otherwise drop.
+  std::string_view beforeFloating, afterFloating;
+  // MONEY is a type that is compared only with itself, and the server's locale decides what its
+  // texts mean: to a German one, 5.25 is 525. So it is written as the NUMERIC that it can be cast
+  // to.
+  bool hasMoney = false;
+  // Make a number of a boolean column, to be compared with one.
+  std::string_view beforeBoolean, afterBoolean;
+  // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
+  bool insertsLists = false;
+
+  // ---- What it or its driver makes of values
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
   // Texts are exchanged as UTF-8. Of wide ones the driver takes some characters, such as U+00D8,
@@ -60,8 +72,8 @@ struct Dialect {
   // Its CHAR values come without their padding, and its driver calls a selected marker CHAR, too,
   // whose last blanks belong to it.
   bool unpadsItself = false;
-  // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
-  bool insertsLists = false;
+
+  // ---- How it fails
   // Its driver gives some failures as warnings, such as a value that an ENUM lacks.
   bool warnsOfFailures = false;
   // Its driver may read a result from a cursor, which the failure of any other text ends, as if the
@@ -69,14 +81,11 @@ struct Dialect {
   bool failuresEndCursors = false;
   // It ends a transaction by itself after some errors, and its driver doesn't notice.
   bool endsTransactions = false;
-  // Stand around a floating-point result whose last digits the driver would otherwise drop.
-  std::string_view beforeFloating, afterFloating;
-  // MONEY is a type that is compared only with itself, and the server's locale decides what its
-  // texts mean: to a German one, 5.25 is 525. So it is written as the NUMERIC that it can be cast
-  // to.
-  bool hasMoney = false;
-  // Make a number of a boolean column, to be compared with one.
-  std::string_view beforeBoolean, afterBoolean;
+  bool listsWarnings = false;  // by SHOW WARNINGS, also that a ROLLBACK could not undo everything
+  // Its driver sleeps while another program has locked the database, and nothing ends that. With
+  // these words in the connection string it soon gives up, with this native error.
+  std::string_view shortSleep;
+  int lockedError = 0;
 
   // ---- Its sessions and its catalog
   // A query whose answer is 1 if texts travel as Unicode, and words of a connection string that see
@@ -94,14 +103,9 @@ struct Dialect {
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;
-  bool listsWarnings = false;  // by SHOW WARNINGS, also that a ROLLBACK could not undo everything
-  // Its driver sleeps while another program has locked the database, and nothing ends that. With
-  // these words in the connection string it soon gives up, with this native error.
-  std::string_view shortSleep;
-  // Has the driver read whole results. With its other way, a change ends those that are open, as if
-  // the last row had come.
+  // Words of a connection string that have the driver read whole results. With its other way, a
+  // change ends those that are open, as if the last row had come.
   std::string_view wholeResults;
-  int lockedError = 0;
   bool schemaIsCatalog = false;    // in the arguments of the catalog functions
   bool outputsAreColumns = false;  // a procedure's output parameters come as its result
 };
