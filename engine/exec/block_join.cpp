@@ -54,19 +54,19 @@ void traceCompatible(const char* step, const SqlTableNode& table, size_t joinCol
         table.name);
 }
 
-}  // namespace
+// The conditions of the inner table, as a block join uses them.
+struct SplitConditions {
+  std::vector<JoinKeys::Equality> equalities;  // that pair the rows
+  SqlLogicExp* further = nullptr;              // of the others, those that also read the outer row
+  bool joinsUnderOr = false;                   // some of those do so under an OR
+};
 
-// The conjuncts are sorted into the equalities that pair the rows, `further` conditions that also
-// read the outer row, and the rest. `joinExp` and `tableExp` are only for the dump.
-std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
-                                              const SearchPlan& plan) {
+SplitConditions splitConditions(XmTree& tree, const SqlStmtNode& node, SqlLogicExp* condition,
+                                bool furtherAllowed) {
   const SqlTableNode& table = *node.tables.front();
-  TRACE(TM_INFORMATION, "dam_verify_blockjoin_compatible() Checking inner table:%ls.", table.name);
-  std::vector<JoinKeys::Equality> equalities;
-  SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
-  bool joinsUnderOr = false;
-  const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
-  SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
+  SplitConditions split;
+  auto& [equalities, further, joinsUnderOr] = split;
+  SqlLogicExp *joinExp = nullptr, *tableExp = nullptr;  // only for the dump
   std::vector<std::pair<SqlLogicExp*, JoinKeys::Equality>> uncertain;
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
     auto equality = plainEqualityOf(conjunct->cond, *node.resultTable);
@@ -110,6 +110,18 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
     }
   }
   if (verbose(kVerboseStatements)) dumpSplit(joinExp, tableExp);
+  return split;
+}
+
+}  // namespace
+
+std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
+                                              const SearchPlan& plan) {
+  const SqlTableNode& table = *node.tables.front();
+  TRACE(TM_INFORMATION, "dam_verify_blockjoin_compatible() Checking inner table:%ls.", table.name);
+  const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
+  SqlLogicExp* const condition = both(tree, table.joinCondition, node.where);
+  auto [equalities, further, joinsUnderOr] = splitConditions(tree, node, condition, furtherAllowed);
 
   if (further && table.joinCondition)
     TRACE(TM_INFORMATION,
