@@ -80,11 +80,11 @@ enum ProcColumnType : int16_t {
 // The same of a pseudo column that identifies rows or their versions.
 enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
-// A column of a table's own list, or a reference to one. Binding gives a reference the attributes
-// of the table's column, and adds the reference's usage to that column's.
-// Beside the bits DAM_COLUMN_*: another database gives a new row the next number.
+// Of operatorSupport, beside DAM_COLUMN_*: another database gives a new row the next number.
 inline constexpr uint32_t kColumnIsNumbered = 0x10000;
 
+// A column of a table's own list, or a reference to one. Binding gives a reference the attributes
+// of the table's column, and adds the reference's usage to that column's.
 struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   SqlTableNode* qualifier = nullptr;  // the names written before the column's, if any
   WideText name;                      // empty for * and for ORDER BY 2

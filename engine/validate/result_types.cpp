@@ -196,12 +196,11 @@ bool hasType(const SqlValExp& exp) {
          (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
 }
 
-SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
-  std::vector<const SqlValExp*> branches;
-  for (const SqlCaseWhen* when : node.whens) branches.push_back(when->result);
-  if (node.otherwise) branches.push_back(node.otherwise);
+SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
+  std::vector<SqlValExp*> branches = resultsOfChoice(exp);
+  const SqlTypeInfo& first = branches.front()->resultType;
   std::erase_if(branches, [](const SqlValExp* branch) { return !hasType(*branch); });
-  if (branches.empty()) return node.whens.front()->result->resultType;
+  if (branches.empty()) return first;
   SqlTypeInfo type = branches.front()->resultType;
   for (const SqlValExp* branch : branches) {
     const SqlTypeInfo& other = branch->resultType;
@@ -412,7 +411,7 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
 void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, *exp.call)
-                           : exp.caseExp ? typeOfCase(tree, *exp.caseExp)
+                           : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
