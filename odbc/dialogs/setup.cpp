@@ -150,6 +150,7 @@ class Turn {
   Turn() : path_(dataSourcesFile()) {
     do {
       file_ = platform::File::tryOpen(path_, O_RDWR | O_CREAT, kUsual);
+      cause_ = file_ ? 0 : errno;
       if (!file_ || !lock()) break;
       // The one before may have replaced the file.
     } while (
@@ -168,7 +169,7 @@ class Turn {
   // changed the file meanwhile, so that the change is to be made again in another turn.
   bool change(const std::string& name, const std::string& oldName, const Refusal& failure,
               const std::function<bool(const std::string&)>& steps) const try {
-    if (!file_) throw failure;
+    if (!file_) throw std::system_error(cause_, std::generic_category());
     std::optional<platform::Successor> copy;
     try {
       copy.emplace(file_.descriptor(), path_);
@@ -209,6 +210,7 @@ class Turn {
 
   const std::string path_;
   platform::File file_;
+  int cause_ = 0;  // why the file can't be written
   std::string content_;
 };
 

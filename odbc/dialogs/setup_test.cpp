@@ -265,7 +265,8 @@ TEST(Setup, AReadOnlyFileStaysAsItIs) {
     BaseSetup setup(ODBC_CONFIG_DSN, "Ours", "DSN=Old\0");
     EXPECT_EQ(setup.sheetRequest()["Host"], "/a.ini");
     for (const char* name : {"Old", "New"})
-      EXPECT_THAT(saveAs(setup, name)[field::kText], testing::EndsWith("written to odbc.ini."));
+      EXPECT_THAT(saveAs(setup, name)[field::kText],
+                  testing::EndsWith("written to odbc.ini. Permission denied."));
     EXPECT_THROW(setup.remove(), Refusal);
     EXPECT_THAT(config(ODBC_REMOVE_DSN, "DSN=Absent"), HasSubstr("no data source"));
   }
