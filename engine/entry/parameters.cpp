@@ -1,12 +1,11 @@
 #include "engine/entry/parameters.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
-#include <limits>
 #include <tuple>
+
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/entry/given_values.h"
 #include "engine/entry/refusals.h"
 #include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
@@ -18,31 +17,6 @@
 
 namespace engine {
 namespace {
-
-bool arrivesAsItIs(XoType type) { return isWideText(type) || isBinary(type); }
-
-// Drivers write nine places of a second. In a column of texts, 13:05:06 stands without them.
-std::string_view withoutSpareZeros(std::string_view time) {
-  constexpr size_t kUsualPlaces = 3;
-  const size_t point = time.rfind('.');
-  if (point == time.npos || time.find(':') > point) return time;
-  const size_t places = time.find_last_not_of('0') - point;
-  return places == 0 ? time.substr(0, point)
-                     : time.substr(0, point + 1 + std::max(places, kUsualPlaces));
-}
-
-Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
-  if (isWideText(type)) {
-    const int64_t units = bytes < 0 ? bytes : bytes / 2;
-    return copyText(textOf(static_cast<const char16_t*>(data), units), SQL_WVARCHAR, arena);
-  }
-  std::string_view text = textOf(static_cast<const char*>(data), bytes);
-  if (type == SQL_TIMESTAMP) text = withoutSpareZeros(text);
-  if (type != SQL_LONGVARBINARY) return copyText(text, isBinary(type) ? type : SQL_VARCHAR, arena);
-  DataChain* chain = newChain(arena);
-  appendPiece(*chain, text.data(), text.size(), arena);
-  return Value::ofChain(chain, type);
-}
 
 // Whether a marker is added to a date or subtracted from it. In day > ? - ? both have been
 // described as dates.
@@ -60,58 +34,6 @@ bool nullsAllItTypes(const SqlValNode& marker) {
   if (!above) return false;
   while (const SqlValExp* const next = nodeCast<SqlValExp>(above->parent)) above = next;
   return nodeCast<SqlCond>(above->parent) || nodeCast<SqlUpdateSet>(above->parent);
-}
-
-// The fewest digits that give the same number back. All whole numbers that a double is sure of,
-// such as the account 4539578763621486, have no exponent.
-Value approximateAsText(double x, Arena& arena) {
-  const bool plain = x == 0 || (std::abs(x) >= 1e-4 && std::abs(x) <= 0x1p53);
-  ShortText buffer;
-  const char* end = std::to_chars(buffer.bytes, std::end(buffer.bytes), x,
-                                  plain ? std::chars_format::fixed : std::chars_format::scientific)
-                        .ptr;
-  return copyText(std::string_view(buffer.bytes, end), SQL_VARCHAR, arena);
-}
-
-// The text of a REAL or a DOUBLE as the number that it stands for, in a form that becomes `wanted`
-// without losing digits. Any other text stays as it is.
-Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Arena& arena) {
-  Value number;
-  if (convertForStoring(text, SQL_DOUBLE, arena, number) != Conversion::Done) return text;
-  // A stored number is cut at its column's scale, so 0.7 + 0.1, which is 0.7999999999999999, would
-  // become 0.79. The digits that a double is sure of make 0.8, if they fill the column.
-  constexpr int kSureDigits = std::numeric_limits<double>::digits10;
-  if (isDecimal(wanted) && !param.compared &&
-      std::abs(number.real) < std::pow(10.0, kSureDigits - param.scale))
-    return convert(number, SQL_VARCHAR, arena);
-  const bool asDigits = isText(wanted) || (isDecimal(wanted) && std::isfinite(number.real));
-  return asDigits ? approximateAsText(number.real, arena) : number;
-}
-
-// A number in the type that its literal would have; empty for what is none. If it `keepsDigits`,
-// one that a DOUBLE would cut stays exact. It must not do so beside others: the decimals of 1 / ?
-// end after a few places, and CASE WHEN ... THEN ? ELSE score END would cut every score.
-Value asNumber(const Value& given, XoType givenType, bool keepsDigits, Arena& arena) {
-  const auto as = [&](XoType type) {
-    Value value;
-    return convertForStoring(given, type, arena, value) == Conversion::Done ? value : Value{};
-  };
-  const Value text = convert(given, SQL_VARCHAR, arena);
-  if (!isFloating(givenType) &&
-      text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
-    // The smallest of these that holds it. The sign of a literal is applied to its digits, so the
-    // lowest INTEGER is a BIGINT.
-    for (const XoType type : {SQL_INTEGER, SQL_BIGINT, SQL_NUMERIC}) {
-      const Value whole = as(type);
-      const bool isLowest = type == SQL_INTEGER && whole.integer == INT32_MIN;
-      if (!whole.isEmpty() && !isLowest) return whole;
-    }
-  }
-  const bool isLong =
-      DecimalDigits(platform::trim(text.text())).size() > std::numeric_limits<double>::digits10;
-  const Value exact =
-      keepsDigits && isLong && !isFloating(givenType) ? as(SQL_NUMERIC) : Value::empty();
-  return exact.isEmpty() ? as(SQL_DOUBLE) : exact;
 }
 
 // PHP, for one, cuts what has no room in its marker's description. A value that is compared or

@@ -1,6 +1,7 @@
 #include "engine/entry/statement_driver.h"
 
 #include <tuple>
+
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
