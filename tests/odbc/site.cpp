@@ -47,6 +47,12 @@ std::string Site::store(const std::string& keywords) const {
          (keywords.empty() || keywords.ends_with(';') ? "" : ";") + "Host=" + file + ";Port=Local";
 }
 
+void fillTable(Connection& connection) {
+  connection.run("CREATE TABLE t (id INTEGER, s VARCHAR(9))");
+  for (const char* row : {"1, 'c'", "2, NULL", "3, 'a'", "4, 'b'"})
+    connection.run(std::string("INSERT INTO t VALUES (") + row + ")");
+}
+
 PrivateDriver::PrivateDriver(std::string_view section, std::string_view key,
                              std::string_view value) {
   platform::writeFile(path, platform::readFile(kDriver));

@@ -38,6 +38,12 @@ struct Connected : Connection {
   void script(const std::string& commands) { run("{CALL SCRIPT('" + commands + "')}"); }
 };
 
+// A line for a Site whose keyset-driven cursors know the rows of `t` by their `id`.
+inline constexpr char kKeyset[] =
+    "DataSourceKeysetName=id\nDataSourceKeysetSize=12\nDataSourceKeysetDataType=SQL_INTEGER";
+// Makes the table `t` with the columns `id` and `s`, and four rows.
+void fillTable(Connection& connection);
+
 // A copy of the driver with other settings, and so with a log of its own.
 struct PrivateDriver {
   PrivateDriver(std::string_view section, std::string_view key, std::string_view value);
