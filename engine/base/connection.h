@@ -136,7 +136,7 @@ struct DamConn {
 
   bool connected = false;
   ProviderConnection provider;
-  struct DamStmt* describedFor = nullptr;  // while the provider describes tables: for whom
+  struct DamStmt* describedFor = nullptr;  // set by `DescribingTables`
   Distribution* distribution = nullptr;    // if the provider coordinates databases; in `tree`
   // The environment's connection to the built-in store, which keeps the schema database.
   const ProviderConnection* schemaServer = nullptr;

@@ -34,8 +34,4 @@ void PreparationBudget::spend(int64_t steps) {
 
 int32_t PreparationBudget::currentNumber() { return innermost ? innermost->number_ : 0; }
 
-void PreparationBudget::checkCancelAndTimeout() {
-  if (innermost) innermost->statement_.checkCancelAndTimeout();
-}
-
 }  // namespace engine

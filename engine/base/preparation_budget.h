@@ -26,8 +26,6 @@ class PreparationBudget {
   static void spend(int64_t steps);
   // Of the running prepare, another one than the last had; 0 outside a prepare.
   static int32_t currentNumber();
-  // For a wait: fails if the running prepare was cancelled or its time is up.
-  static void checkCancelAndTimeout();
 
  private:
   DamStmt& statement_;

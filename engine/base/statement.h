@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/base/connection.h"
@@ -86,6 +87,21 @@ struct DamStmt {
  private:
   std::optional<int64_t> timeLeft_;  // of a clock that is paused; negative if it ran out before
   unsigned abortChecks_ = 0;
+};
+
+// While the provider describes tables for `statement`. It knows only the connection then, and has
+// to stop for the statement's sake.
+class DescribingTables {
+ public:
+  explicit DescribingTables(DamStmt& statement)
+      : describedFor_(statement.connection.describedFor),
+        outer_(std::exchange(describedFor_, &statement)) {}
+  DescribingTables(const DescribingTables&) = delete;
+  ~DescribingTables() { describedFor_ = outer_; }
+
+ private:
+  DamStmt*& describedFor_;
+  DamStmt* const outer_;
 };
 
 // The clock of `DamStmt::deadline`.

@@ -159,6 +159,7 @@ void DistributedConnection::connectDatabase(DamDqpDatabase& database) {
   std::unique_ptr<DamDbIpInterface> provider = database.type->make(database.name);
   ConnectionInformation information;
   coordinator_->connect_db(information, database.name);
+  information.user = &connection_;
   if (!succeeds([&] { provider->complete_connect(information); })) {
     TRACE(TM_ERROR, "Error in setting up connection information for DQP Database:<%ls> has failed.",
           database.name);
@@ -198,6 +199,7 @@ Value DistributedConnection::translate(Direction direction, const SqlColNode& co
 }
 
 void DistributedConnection::requireSameDefinition(DamStmt& statement, const SqlTableNode& table) {
+  const DescribingTables describing(statement);
   const TableLocation& location = *table.location;
   coordinator_->forget_definition(location);
   if (coordinator_->keeps_definition(location, location.definition)) return;
@@ -207,7 +209,8 @@ void DistributedConnection::requireSameDefinition(DamStmt& statement, const SqlT
 
 // ---- What the stages of a query ask
 
-void DistributedConnection::setLocation(XmTree& tree, SqlTableNode& table) {
+void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) {
+  const DescribingTables describing(statement);
   TRACE(TM_CALL, "damdqp_get_db_name() called.");
   const Location location = coordinator_->get_table_db(QualifiedName::of(table));
   table.location =
@@ -215,6 +218,7 @@ void DistributedConnection::setLocation(XmTree& tree, SqlTableNode& table) {
 }
 
 std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
+  const DescribingTables describing(*query.hstmt);
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
     bool changed = false;

@@ -50,7 +50,7 @@ class DistributedConnection final : public Distribution {
   // so: values would be cut to the old type in silence.
   void requireSameDefinition(DamStmt& statement, const SqlTableNode& table);
 
-  void setLocation(XmTree& tree, SqlTableNode& table) override;
+  void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
   std::u16string findChangedTable(SqlStmtNode& query) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
   bool replaceByTranslation(DamStmt& statement) override;

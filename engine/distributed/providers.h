@@ -26,6 +26,7 @@ class DistributedConnection;
 struct ConnectionInformation {
   std::string connectString;
   std::u16string schema;
+  const DamConn* user = nullptr;  // who is connected through the engine; outlasts the provider
 };
 
 // A column of a table, a procedure or a result, in the engine's types.

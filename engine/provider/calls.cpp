@@ -355,13 +355,12 @@ void callProviderSchema(DamStmt& statement, XmTree& tree, int kind, DamObjList& 
   TRACE(TM_INFORMATION, "dam_call_ip_schema(): Calling IP schema(%s).",
         getSchemaObjectTypeName(kind));
   dumpSchemaObject(search, true);
-  connection.describedFor = &statement;
+  const DescribingTables describing(statement);
   const int status =
       provider.entries.schemaW
           ? provider.entries.schemaW(&connection, provider.hdbc, &tree, kind, &list, search)
           : provider.entries.schema(&connection, provider.hdbc, &tree, kind, &list,
                                     toNarrowObject(tree, search));
-  connection.describedFor = nullptr;
   endSchemaCall("dam_call_ip_schema", "schema", statement, status, list,
                 Message::SchemaEntryFailed);
 }

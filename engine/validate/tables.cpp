@@ -251,7 +251,9 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
       selectTableSchemaObject(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
   if (!object) return false;
   Distribution* const distribution = v.connection.distribution;
-  if (distribution && typeFlagOf(*object) == kTableBase) distribution->setLocation(v.tree, table);
+  if (distribution && typeFlagOf(*object) == kTableBase) {
+    distribution->setLocation(v.hstmt, v.tree, table);
+  }
   describeTable(v.tree, table, *object);
   TRACE(TM_DETAIL,
         "Dynamic Schema Info for Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. FunctionSupport=<%x>",

@@ -1,6 +1,5 @@
 #include "engine/distributed/odbc/odbc_database.h"
 
-#include "engine/base/preparation_budget.h"
 #include "engine/distributed/odbc/connection_end.h"
 #include "engine/distributed/odbc/odbc_result.h"
 #include "engine/distributed/odbc/odbc_values.h"
@@ -78,6 +77,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   void complete_connect(const ConnectionInformation& information) override {
+    user_ = information.user;
     const OdbcHandle& connection = *connection_;
     const std::string words = platform::toLower(information.connectString);
     const auto hasWord = [&](const char* word) { return words.find(word) != words.npos; };
@@ -449,7 +449,7 @@ class OdbcDatabase final : public DamDbIpInterface {
       const SQLRETURN status = prepare(handle, query);
       return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
     };
-    const SQLRETURN status = lockWait_.run(handle, ask, PreparationBudget::checkCancelAndTimeout);
+    const SQLRETURN status = lockWait_.run(handle, ask, [&] { checkAsker(); });
     failures_ += !SQL_SUCCEEDED(status);
     if (!SQL_SUCCEEDED(status) || static_cast<size_t>(count) != columns.size()) return;
     for (int number = 1; number <= count; ++number) {
@@ -460,11 +460,17 @@ class OdbcDatabase final : public DamDbIpInterface {
     }
   }
 
+  // The statement for which tables are described, if any.
+  DamStmt* asker() const { return user_ ? user_->describedFor : nullptr; }
+  void checkAsker() const {
+    if (asker()) asker()->checkCancelAndTimeout();
+  }
+
   template <class Ask>
   std::vector<CatalogRow> rowsAfter(Ask ask) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
     handle.check(lockWait_.run(
-        handle, [&] { return ask(handle); }, PreparationBudget::checkCancelAndTimeout));
+        handle, [&] { return ask(handle); }, [&] { checkAsker(); }));
     SQLSMALLINT count = 0;
     handle.check(odbc().NumResultCols(handle, &count));
     std::vector<CatalogRow> rows;
@@ -501,9 +507,13 @@ class OdbcDatabase final : public DamDbIpInterface {
     Name catalogName = dialect_->schemaIsCatalog ? schema_ : none;
     Name schemaName = dialect_->schemaIsCatalog ? none : schema_;
     idleConnection();
-    std::vector<CatalogRow> rows = rowsAfter([&](SQLHSTMT handle) {
-      return function(handle, text(catalogName), length(catalogName), text(schemaName),
-                      length(schemaName), text(name), length(name));
+    // To show a column's default, PostgreSQL waits for whoever has locked the table.
+    std::vector<CatalogRow> rows = rowsAfter([&](const OdbcHandle& handle) {
+      const auto call = [&, statement = SQLHSTMT(handle)] {
+        return function(statement, text(catalogName), length(catalogName), text(schemaName),
+                        length(schemaName), text(name), length(name));
+      };
+      return asker() ? watch_.run(*asker(), handle, call) : call();
     });
     std::erase_if(rows, [&](const CatalogRow& row) {
       Name schema = row.text(dialect_->schemaIsCatalog ? kCatalog : kSchema);
@@ -514,6 +524,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   const std::u16string name_;
+  const DamConn* user_ = nullptr;
   OdbcHandle environment_;
   std::optional<OdbcHandle> connection_;
   CancelWatch watch_;

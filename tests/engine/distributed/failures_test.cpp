@@ -449,6 +449,25 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
   }
 }
 
+// To show a column's default, PostgreSQL waits for whoever has locked the table.
+TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)"});
+  const auto pg = sqltest::openOdbc(servers().connectString("pg"));
+  ASSERT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
+  connect(servers().sections());
+  for (const char* sql : {"SELECT a FROM pg.t", "SELECT column_name FROM LF_COLUMNS"}) {
+    support::Statement query(*connection);
+    query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                 nullptr, 0, 1));
+    const auto run = [&] {
+      query.prepare(sql);
+      query.execute();
+      query.rows();
+    };
+    EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00"))) << sql;
+  }
+}
+
 // A second connection is made to cancel the fetch.
 TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
   servers().execute("pg", {"CREATE VIEW slow AS SELECT CASE i WHEN 5000 THEN (SELECT 1 FROM "
