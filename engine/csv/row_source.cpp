@@ -12,7 +12,7 @@
 namespace engine {
 
 RowSource::RowSource(SqlStmtNode& node, const DataTable& table)
-    : node_(node), run_(*node.run), values_(table) {
+    : node_(node), run_(*node.run), values_(table.fieldCount()) {
   for (const SqlColNode* column : node.resultTable->ownColumns)
     columns_.push_back(table.describe(*column, node.resultTable->slotOf(*column)));
   traceColumnInfo(columns_);

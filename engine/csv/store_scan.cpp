@@ -17,7 +17,7 @@ const NumberColumn& numbersOf(const DataTable& table, const CsvColumnInfo& colum
   if (const NumberColumn* known = records->numbers.find(column.field, column.type)) return *known;
   NumberColumn numbers{.field = column.field, .type = column.type};
   RecordReader reader(records);
-  RecordValues values(table);
+  RecordValues values(table.fieldCount());
   numbers.isComplete =
       (isInteger(column.type) || isFloating(column.type)) && succeedsQuietly([&] {
         std::string_view line;
@@ -43,7 +43,10 @@ class StoreScan final : public TableScan {
  public:
   StoreScan(const DataTable& table, std::span<const ScanColumn> early,
             std::span<const ScanColumn> late, std::optional<WantedNumber> wanted)
-      : reader_(table.open()), values_(table), early_(table, early), late_(table, late) {
+      : reader_(table.open()),
+        values_(table.fieldCount()),
+        early_(table, early),
+        late_(table, late) {
     values_.readFrom(reader_);
     traceColumnInfo(early_.all);
     traceColumnInfo(late_.all);
