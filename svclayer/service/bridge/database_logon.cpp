@@ -2,15 +2,9 @@
 // diagnostics. Passwords and both texts of properties, which may hold passwords, are never traced.
 #include "svclayer/service/bridge/database_logon.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <cstring>
 
-#include "platform/access_list.h"
-#include "platform/descriptor_path.h"
 #include "platform/digits.h"
-#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
@@ -124,34 +118,6 @@ std::u16string connectArgument(const char* name, std::string_view text, size_t l
   return wide;
 }
 
-[[noreturn]] void failForFolder(const Settings& dataSource, const std::string& folder) {
-  BREMERROR_Raise(message::kNoSchemaFolder, '"' + folder + "\" of the data source " +
-                                                dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_NAME));
-}
-
-// Through a file that others can write, nobody's tables are changed but those that they could
-// change themselves: one who drops a table there must not find that it was their own. The folder
-// stays open, so that no other can take its place.
-platform::File openSharedFolder(const Settings& dataSource, const std::string& folder) {
-  const std::string& path = dataSource.model().path;
-  platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
-  if (!opened) failForFolder(dataSource, folder);
-  const std::string place = platform::pathOfDescriptor(opened.descriptor());
-  constexpr uid_t kNobody = -1;
-  const platform::FileStatus& file = dataSource.model().status;
-  const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
-                                   : file.st_mode & S_IWGRP
-                                       ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
-                                       : platform::accountOf(file.st_uid);
-  const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
-                         platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
-  if (mayChange && !platform::hasRight(writer, place, W_OK))
-    BREMERROR_Raise(message::kFaultyConfiguration,
-                    path + ": others than you and root can write this file, but not " + folder +
-                        ". To change tables there, name it in a file of your own");
-  return opened;
-}
-
 void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& arguments) {
   const Settings& service = database.environment.settings;
   const Settings& dataSource = logon.dataSource;
@@ -166,8 +132,8 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   // Beside data files, the engine keeps views where it finds a schema.
   if (dataSource.model().isForeign &&
       (isStore || platform::isFile(platform::joinPath(schemaPath, kSchemaFile)))) {
-    database.sharedFolder = platform::KeptFile(openSharedFolder(dataSource, schemaPath));
-    schemaPath = platform::pathOfDescriptor(database.sharedFolder->descriptor());
+    database.sharedFolder = SharedFolder(dataSource, schemaPath);
+    schemaPath = database.sharedFolder.path();
   }
 
   SERVICE_TRACE(logon.trace, kTraceDebug, "BREMDB_Logon : LFDS_connect - psPwd: %s", kMasked);
@@ -253,34 +219,6 @@ BREMDBLOGON::~BREMDBLOGON() {
          kTraceWarning);
 }
 
-void BREMDBLOGON::followSharedFolder(const Settings& dataSource) {
-  if (!*sharedFolder) return;
-  const std::string path = sharedFolder->path();
-  const int number = sharedFolder->descriptor();  // by which the engine knows it
-  if (platform::FileStatus::of(path).isSameFile(platform::FileStatus::of(number))) return;
-  // A program that becomes a daemon has closed it, and may have given the number away.
-  const bool isOpen = sharedFolder.isOpen();
-  platform::File next = openSharedFolder(dataSource, path);
-  if (next.descriptor() != number) {
-    const int found = isOpen ? dup3(next.descriptor(), number, O_CLOEXEC)
-                             : fcntl(next.descriptor(), F_DUPFD_CLOEXEC, number);
-    next = platform::File(found, path);
-  }
-  if (next.descriptor() != number) BREMERROR_Raise(message::kFolderClosed, path);
-  sharedFolder = platform::KeptFile(std::move(next));
-}
-
-// A user must not read "/proc/self/fd/7/t.csv".
-std::u16string BREMDBLOGON::withFolderName(std::u16string text) const {
-  if (!*sharedFolder) return text;
-  const std::u16string shown = platform::toUtf16(sharedFolder->path()),
-                       used = platform::toUtf16(
-                           platform::pathOfDescriptor(sharedFolder->descriptor()) + '/');
-  for (size_t at = 0; (at = text.find(used, at)) != text.npos; at += shown.size())
-    text.replace(at, used.size() - 1, shown);
-  return text;
-}
-
 LFDS_STATUS BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement,
                                     std::optional<Diagnostic>& record) const {
   char16_t state[LFDS_SQLSTATE_SIZE] = u"", text[LFDS_MESSAGE_SIZE] = u"";
@@ -288,7 +226,8 @@ LFDS_STATUS BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement,
   const LFDS_STATUS status =
       ENGINE_CALL(environment, LFDS_error, nullptr, connection, statement, state, &code, text);
   if (status == LFDS_SUCCESS || status == LFDS_NOT_CONVERTED)
-    record = Diagnostic{type, protocol::Component::Engine, state, withFolderName(text), code};
+    record =
+        Diagnostic{type, protocol::Component::Engine, state, sharedFolder.withItsName(text), code};
   return status;
 }
 

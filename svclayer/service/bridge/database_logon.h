@@ -5,8 +5,8 @@
 #include <mutex>
 #include <optional>
 
-#include "platform/kept_file.h"
 #include "svclayer/service/bridge/environment.h"
+#include "svclayer/service/bridge/shared_folder.h"
 #include "svclayer/service/bridge/type_info.h"
 #include "svclayer/service/logon.h"
 
@@ -26,10 +26,6 @@ struct BREMDBLOGON {
   // The same in `record`, which stays empty if the engine holds none. Returns what LFDS_error did.
   LFDS_STATUS nextRecord(protocol::DiagnosticType type, LfdsStmt* statement,
                          std::optional<Diagnostic>& record) const;
-  std::u16string withFolderName(std::u16string text) const;
-  // To be called before tables are looked for: another folder may have taken the place of the
-  // shared one, as when a backup is restored.
-  void followSharedFolder(const Settings& dataSource);
   // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
@@ -40,8 +36,7 @@ struct BREMDBLOGON {
   BREMTRACE& trace;
   // The item that BREMDB_GetLogonInfo is working out, by which the trace names a failure.
   std::optional<int32_t> askedItem;
-  // Of the tables, where the configuration is one that others can write.
-  platform::KeptFile sharedFolder;
+  SharedFolder sharedFolder;
   LfdsConn* connection = nullptr;
   bool isConnected = false;
 

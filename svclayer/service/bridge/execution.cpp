@@ -133,7 +133,7 @@ void BREMDBSTMT::closeResult() {
 
 void BREMDBSTMT::beginResult() {
   closeResult();
-  if (!isInSeries) logon.database->followSharedFolder(logon.dataSource);
+  if (!isInSeries) logon.database->sharedFolder.follow(logon.dataSource);
 }
 
 std::unique_ptr<BREMDBSTMT> BREMDB_Open(BREMLOGON& logon) {

@@ -1,0 +1,74 @@
+#include "svclayer/service/bridge/shared_folder.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "platform/access_list.h"
+#include "platform/descriptor_path.h"
+#include "platform/file_status.h"
+#include "platform/text.h"
+#include "svclayer/config/attribute_definitions.h"
+#include "svclayer/service/messages.h"
+
+namespace svclayer {
+namespace {
+
+platform::File openSharedFolder(const Settings& dataSource, const std::string& folder) {
+  const std::string& path = dataSource.model().path;
+  platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
+  if (!opened) failForFolder(dataSource, folder);
+  const std::string place = platform::pathOfDescriptor(opened.descriptor());
+  constexpr uid_t kNobody = -1;
+  const platform::FileStatus& file = dataSource.model().status;
+  const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
+                                   : file.st_mode & S_IWGRP
+                                       ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
+                                       : platform::accountOf(file.st_uid);
+  const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
+                         platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
+  if (mayChange && !platform::hasRight(writer, place, W_OK))
+    BREMERROR_Raise(message::kFaultyConfiguration,
+                    path + ": others than you and root can write this file, but not " + folder +
+                        ". To change tables there, name it in a file of your own");
+  return opened;
+}
+
+}  // namespace
+
+void failForFolder(const Settings& dataSource, const std::string& folder) {
+  BREMERROR_Raise(message::kNoSchemaFolder, '"' + folder + "\" of the data source " +
+                                                dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_NAME));
+}
+
+SharedFolder::SharedFolder(const Settings& dataSource, const std::string& folder)
+    : folder_(openSharedFolder(dataSource, folder)) {}
+
+std::string SharedFolder::path() const { return platform::pathOfDescriptor(folder_->descriptor()); }
+
+void SharedFolder::follow(const Settings& dataSource) {
+  if (!*folder_) return;
+  const std::string path = folder_->path();
+  const int number = folder_->descriptor();  // by which the engine knows it
+  if (platform::FileStatus::of(path).isSameFile(platform::FileStatus::of(number))) return;
+  // A program that becomes a daemon has closed it, and may have given the number away.
+  const bool isOpen = folder_.isOpen();
+  platform::File next = openSharedFolder(dataSource, path);
+  if (next.descriptor() != number) {
+    const int found = isOpen ? dup3(next.descriptor(), number, O_CLOEXEC)
+                             : fcntl(next.descriptor(), F_DUPFD_CLOEXEC, number);
+    next = platform::File(found, path);
+  }
+  if (next.descriptor() != number) BREMERROR_Raise(message::kFolderClosed, path);
+  folder_ = platform::KeptFile(std::move(next));
+}
+
+std::u16string SharedFolder::withItsName(std::u16string text) const {
+  if (!*folder_) return text;
+  const std::u16string shown = platform::toUtf16(folder_->path()),
+                       used = platform::toUtf16(path() + '/');
+  for (size_t at = 0; (at = text.find(used, at)) != text.npos; at += shown.size())
+    text.replace(at, used.size() - 1, shown);
+  return text;
+}
+
+}  // namespace svclayer
