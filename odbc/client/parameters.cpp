@@ -48,28 +48,6 @@ bool keepsTextsOf(SQLSMALLINT declared, SQLSMALLINT column) {
          (isDecimalType(declared) && (isDecimalType(column) || isIntegerType(column)));
 }
 
-}  // namespace
-
-// ---- Bindings ----
-
-// Makes room for `rows` values of `valueSize` bytes each, and keeps those that are stored. The size
-// of an element doubles as the values need it, since a declared size is often far above theirs.
-void CorvantisStatement::Binding::reserve(size_t rows, size_t valueSize) {
-  if (rows <= lengths.size() && valueSize <= elementSize) return;
-  rows = std::max(rows, lengths.size());
-  const size_t size = valueSize <= elementSize
-                          ? elementSize
-                          : std::max(valueSize, std::min(2 * elementSize, longestValue));
-  std::vector<char> larger(std::max<size_t>(rows * size, 1));
-  for (size_t row = 0; row < lengths.size(); ++row)
-    std::copy_n(data.data() + row * elementSize, lengths[row], larger.data() + row * size);
-  data = std::move(larger);
-  elementSize = size;
-  lengths.resize(rows);
-  indicators.resize(rows, kNullIndicator);
-  hasMoved = true;
-}
-
 template <class Char>
 int placesIn(std::basic_string_view<Char> text) {
   const size_t point = text.find('.');
@@ -90,6 +68,28 @@ int writtenPlaces(SQLSMALLINT cType, const void* value, SQLLEN length) {
   const auto* const text = static_cast<const char16_t*>(value);
   return placesIn(length == SQL_NTS ? std::u16string_view(text)
                                     : std::u16string_view(text, length / sizeof(char16_t)));
+}
+
+}  // namespace
+
+// ---- Bindings ----
+
+// Makes room for `rows` values of `valueSize` bytes each, and keeps those that are stored. The size
+// of an element doubles as the values need it, since a declared size is often far above theirs.
+void CorvantisStatement::Binding::reserve(size_t rows, size_t valueSize) {
+  if (rows <= lengths.size() && valueSize <= elementSize) return;
+  rows = std::max(rows, lengths.size());
+  const size_t size = valueSize <= elementSize
+                          ? elementSize
+                          : std::max(valueSize, std::min(2 * elementSize, longestValue));
+  std::vector<char> larger(std::max<size_t>(rows * size, 1));
+  for (size_t row = 0; row < lengths.size(); ++row)
+    std::copy_n(data.data() + row * elementSize, lengths[row], larger.data() + row * size);
+  data = std::move(larger);
+  elementSize = size;
+  lengths.resize(rows);
+  indicators.resize(rows, kNullIndicator);
+  hasMoved = true;
 }
 
 // Nothing unless the service has described the markers of the application's own text.
