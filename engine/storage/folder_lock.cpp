@@ -198,8 +198,10 @@ void FolderLock::unlock() {
 }
 
 std::vector<platform::LockHolder> FolderLock::holders() const {
-  const auto ofFolder = platform::lockHolders(folder_.descriptor());
-  return ofFolder.empty() ? detour_.holders() : ofFolder;
+  // While somebody is on the detour, it isn't the strangers that others wait for.
+  const auto onDetour = detour_.holders();
+  return onDetour.empty() || detour_.isTaken() ? platform::lockHolders(folder_.descriptor())
+                                               : onDetour;
 }
 
 bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
