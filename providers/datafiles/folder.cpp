@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <memory>
+#include <set>
 #include <system_error>
 #include <thread>
 
@@ -49,25 +51,44 @@ std::string_view usualName(std::string_view spareName) {
   return spareName.substr(1, spareName.size() - 1 - kEnd.size());
 }
 
+std::set<std::string> readNames(const std::string& path) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path.c_str()), closedir);
+  if (!folder) {
+    throw Refusal{"HY000", "The folder \"" + path + "\" cannot be read: " +
+                               std::generic_category().message(errno) + "."};
+  }
+  std::set<std::string> names;
+  while (const dirent* entry = readdir(folder.get())) names.insert(entry->d_name);
+  return names;
+}
+
+// btrfs can leave out a file that is replaced meanwhile. So while the folder changes, it is read
+// again, and each name counts that was there once.
+std::set<std::string> namesIn(const std::string& path) {
+  constexpr int kMostReadings = 5;
+  std::set<std::string> all;
+  for (int reading = 0; reading < kMostReadings; ++reading) {
+    const FileVersion before(path);
+    std::set<std::string> names = readNames(path);
+    if (FileVersion(path) == before) return names;
+    all.merge(names);
+  }
+  return all;
+}
+
 }  // namespace
 
 void Folder::readEntries() {
   listed_ = {};
   entries_.clear();
   const FileVersion version(path_);
-  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path_.c_str()), closedir);
-  if (!folder) {
-    throw Refusal{"HY000", "The folder \"" + path_ + "\" cannot be read: " +
-                               std::generic_category().message(errno) + "."};
-  }
   const auto add = [this](std::string_view usualName, std::string_view fileName) {
     std::u16string name = wide(usualName.substr(0, usualName.rfind('.')));
     if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
   };
   std::vector<std::string> spareNames;
   bool hasDraft = false;
-  while (const dirent* entry = readdir(folder.get())) {
-    const std::string_view fileName = entry->d_name;
+  for (const std::string& fileName : namesIn(path_)) {
     if (!fileName.starts_with('.')) {
       add(fileName, fileName);
     } else if (fileName.starts_with(".saving")) {

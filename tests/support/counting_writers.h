@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <functional>
 #include <thread>
 #include <vector>
@@ -63,6 +65,7 @@ inline void expectNoOldAnswers(const std::function<CountingWorker(bool inOwnProc
   const auto startProcess = [&](const auto& work, int writer) {
     const pid_t process = fork();
     if (process != 0) return processes.push_back(process);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // it would wait for ever for what the others write
     [&]() noexcept { work(true, writer); }();
     std::fflush(nullptr);
     _exit(testing::Test::HasFailure());
