@@ -137,9 +137,7 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
     std::uint8_t alignment = 0;
     bool obsolete = false;
     bool dirty = true;
-    // Whether it comes from a source in UTF-8, or from one that has texts in another encoding than
-    // it names.
-    enum : std::uint8_t { kOther, kUtf8, kMisnamed } origin = kOther;
+    bool isMisnamed = false;  // It comes from a file with texts in another encoding than it names.
   };
 
   static LocallyUniqueID newIdentity();

@@ -460,6 +460,10 @@ TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre
   EXPECT_EQ(saveVariableOf(*old), 1209);
   EXPECT_EQ(saveVariableOf(*open()), 1209);
   EXPECT_EQ(saveLabelOf(*open()), 1209);
+  {
+    const InEncoding western("windows-1252");
+    EXPECT_EQ(saveLabelOf(UTF8DataSource(*open(), "windows-1252", nullptr)), 1209);
+  }
   EXPECT_EQ(saveVariableOf(UTF8DataSource(*open(), "windows-1252", nullptr)), 0);
   // One that names no encoding, or a wrong one, has nothing better.
   platform::writeFile(path, header() + numbers({2, 0, 1, 0, 0x050802, 0x050802}) +
@@ -469,13 +473,16 @@ TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre
 
 TEST_F(Writing, TextsThatAFileHasInAnotherEncodingThanItNamesAreKept) {
   {
-    const InEncoding western("windows-1252");
     const auto file = newFile(path, {});
     addVariable(*file, "größe", 8).SetLabel("Länge");
     DORV_Case row(*file);
     row.SetColumnValue(0, "Köln");
     file->AddCase(row);
     file->Close();
+    std::string bytes = platform::readFile(path);
+    const std::string named = extension(20, 1, "UTF-8");
+    bytes.replace(bytes.find(named), named.size(), extension(20, 1, "windows-1252"));
+    platform::writeFile(path, bytes);
   }
   const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown(
       SystemFileDataSource::GetSystemFile(path, "", false, nullptr), DeleteLine);

@@ -2,11 +2,9 @@
 // Whoever stores a text in a case does so through storeText, which takes one in the source's
 // encoding.
 //
-// A dictionary takes its texts as they come, and they are checked when it is saved. But bytes don't
-// tell a code page for certain, so in one they are only if there is reason to doubt them: a caller
-// has named the encoding, it isn't the active one, or a variable comes from a source in UTF-8. What
-// a file had in another encoding than it names (strangeTexts) stays as it is, and so do its
-// variables where they are copied to.
+// A dictionary takes its texts as they come, and they are checked when it is saved. What a file had
+// in another encoding than it names (strangeTexts) stays as it is, and so do its variables where
+// they are copied to.
 #include <algorithm>
 #include <memory>
 #include <set>
@@ -69,12 +67,11 @@ void requireIn(const std::string& encoding, std::string_view text) {
   refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), encoding});
 }
 
-// A value or a document's line that fills its field may have been cut within a character, with
-// which the next line then begins.
+// A value that fills its field may have been cut within a character.
 std::string textOfField(std::string_view field) {
-  std::string_view text = withoutTrailingBlanks(field);
-  if (text.size() == field.size()) text = text.substr(0, platform::completeLength(text));
-  return {std::ranges::find_if_not(text, platform::isUtf8Continuation), text.end()};
+  const std::string_view text = withoutTrailingBlanks(field);
+  const bool isFull = text.size() == field.size();
+  return std::string(text.substr(0, isFull ? platform::completeLength(text) : text.size()));
 }
 
 // Calls `visit` with each name, label, value, attribute and document's line of a dictionary.
@@ -85,8 +82,12 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
   constexpr std::size_t kLineBytes = 80;
   const std::string documents =
       DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
-  for (std::size_t start = 0; start < documents.size(); start += kLineBytes)
-    visit(textOfField(std::string_view(documents).substr(start, kLineBytes)));
+  // A character that two lines share counts as the second's.
+  const auto wholeUpTo = [&](std::size_t end) { return platform::cutText(documents, end).size(); };
+  for (std::size_t end = 0; end < documents.size(); end += kLineBytes) {
+    const std::size_t start = wholeUpTo(end);
+    visit(documents.substr(start, wholeUpTo(end + kLineBytes) - start));
+  }
   for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
     for (const VariableSetImpl& set : sets) {
       visit(set.Name());
@@ -141,11 +142,7 @@ void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& na
     isMisnamed = true;
     source.pData->strangeTexts.insert(text);
   });
-  using Properties = DORV_VariableImpl::Properties;
-  const auto origin = isMisnamed     ? Properties::kMisnamed
-                      : isUtf8(name) ? Properties::kUtf8
-                                     : Properties::kOther;
-  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.origin = origin;
+  for (const DORV_Variable& each : variables(source)) each.Impl()->my_.isMisnamed = isMisnamed;
 }
 
 bool WholeDictionary::isForeign(const DORV_DataSource& source) {
@@ -177,15 +174,11 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataS
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  using Properties = DORV_VariableImpl::Properties;
+  const auto isMisnamed = [](const DORV_Variable& each) { return each.Impl()->my_.isMisnamed; };
+  if (!data.isEncodingChosen && !isForeign(source) &&
+      std::ranges::any_of(variables(source), isMisnamed))
+    return;
   const std::string encoding = encodingInUse(source);
-  const auto hasAny = [&](auto origin) {
-    return std::ranges::any_of(variables(source),
-                               [&](const auto& each) { return each.Impl()->my_.origin == origin; });
-  };
-  const bool isInDoubt =
-      isUtf8(encoding) ? !hasAny(Properties::kMisnamed) : hasAny(Properties::kUtf8);
-  if (!isInDoubt && !data.isEncodingChosen && !isForeign(source)) return;
   forEachText(source, [&](const std::string& text) {
     if (!data.strangeTexts.contains(text)) requireIn(encoding, text);
   });
