@@ -77,7 +77,6 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   void complete_connect(const ConnectionInformation& information) override {
-    user_ = information.user;
     const OdbcHandle& connection = *connection_;
     const std::string words = platform::toLower(information.connectString);
     const auto hasWord = [&](const char* word) { return words.find(word) != words.npos; };
@@ -116,20 +115,9 @@ class OdbcDatabase final : public DamDbIpInterface {
     } else if (!schema_.empty() && !dialect_->enterSchema.empty()) {
       rowsOf(toUtf16(formatted(dialect_->enterSchema, quotedForDatabase(schema_))));
     }
-    if (dialect_->askSession.empty()) return;
-    const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);
-    watch_.prepareOtherCancel = [name = name_, text = information.connectString,
-                                 cancel = toUtf16(formatted(dialect_->cancelSession, session))] {
-      std::function<void()> ready;
-      succeeds([&] {
-        const auto other = std::make_shared<OdbcDatabase>(name);
-        other->connection_->check(odbc().SetConnectAttr(*other->connection_, SQL_ATTR_LOGIN_TIMEOUT,
-                                                        numberArgument(kSecondsToConnect), 0));
-        other->connect(text);
-        ready = [other, cancel] { succeeds([&] { other->rowsOf(cancel); }); };
-      });
-      return ready;
-    };
+    if (!dialect_->askSession.empty()) prepareOtherCancel(information.connectString);
+    // Only now, since a database whose connect is cancelled would stay out of reach.
+    user_ = information.user;
   }
 
   const Dialect& dialect() const override { return *dialect_; }
@@ -326,6 +314,22 @@ class OdbcDatabase final : public DamDbIpInterface {
                                              SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   }
 
+  void prepareOtherCancel(const std::string& connectString) {
+    const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);
+    watch_.prepareOtherCancel = [name = name_, text = connectString,
+                                 cancel = toUtf16(formatted(dialect_->cancelSession, session))] {
+      std::function<void()> ready;
+      succeeds([&] {
+        const auto other = std::make_shared<OdbcDatabase>(name);
+        other->connection_->check(odbc().SetConnectAttr(*other->connection_, SQL_ATTR_LOGIN_TIMEOUT,
+                                                        numberArgument(kSecondsToConnect), 0));
+        other->connect(text);
+        ready = [other, cancel] { succeeds([&] { other->rowsOf(cancel); }); };
+      });
+      return ready;
+    };
+  }
+
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
   const OdbcHandle& idleConnection() {
@@ -419,7 +423,8 @@ class OdbcDatabase final : public DamDbIpInterface {
     if (dialect_->storesAnything || std::ranges::none_of(rows, lacksSize)) return;
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
     const std::u16string query = u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
-    if (!SQL_SUCCEEDED(odbc().ExecDirectW(handle, argument(query), SQL_NTS))) return;
+    const auto ask = [&] { return odbc().ExecDirectW(handle, argument(query), SQL_NTS); };
+    if (!SQL_SUCCEEDED(describing(handle, ask))) return;
     for (const DescribedColumn& column : describedColumns(handle)) {
       const auto row = std::ranges::find_if(
           rows, [&](const CatalogRow& each) { return each.text(kColumnName) == column.name; });
@@ -449,7 +454,7 @@ class OdbcDatabase final : public DamDbIpInterface {
       const SQLRETURN status = prepare(handle, query);
       return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
     };
-    const SQLRETURN status = lockWait_.run(handle, ask, [&] { checkAsker(); });
+    const SQLRETURN status = describing(handle, ask);
     failures_ += !SQL_SUCCEEDED(status);
     if (!SQL_SUCCEEDED(status) || static_cast<size_t>(count) != columns.size()) return;
     for (int number = 1; number <= count; ++number) {
@@ -460,17 +465,23 @@ class OdbcDatabase final : public DamDbIpInterface {
     }
   }
 
-  // The statement for which tables are described, if any.
-  DamStmt* asker() const { return user_ ? user_->describedFor : nullptr; }
-  void checkAsker() const {
-    if (asker()) asker()->checkCancelAndTimeout();
+  // Makes `call`, an ODBC call on `handle`, for the statement for which tables are described, if
+  // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
+  // show a column's default.
+  template <class Call>
+  SQLRETURN describing(const OdbcHandle& handle, Call call) {
+    DamStmt* const asker = user_ ? user_->describedFor : nullptr;
+    return lockWait_.run(
+        handle, [&] { return asker ? watch_.run(*asker, handle, call) : call(); },
+        [&] {
+          if (asker) asker->checkCancelAndTimeout();
+        });
   }
 
   template <class Ask>
   std::vector<CatalogRow> rowsAfter(Ask ask) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
-    handle.check(lockWait_.run(
-        handle, [&] { return ask(handle); }, [&] { checkAsker(); }));
+    handle.check(describing(handle, [&] { return ask(handle); }));
     SQLSMALLINT count = 0;
     handle.check(odbc().NumResultCols(handle, &count));
     std::vector<CatalogRow> rows;
@@ -507,13 +518,9 @@ class OdbcDatabase final : public DamDbIpInterface {
     Name catalogName = dialect_->schemaIsCatalog ? schema_ : none;
     Name schemaName = dialect_->schemaIsCatalog ? none : schema_;
     idleConnection();
-    // To show a column's default, PostgreSQL waits for whoever has locked the table.
-    std::vector<CatalogRow> rows = rowsAfter([&](const OdbcHandle& handle) {
-      const auto call = [&, statement = SQLHSTMT(handle)] {
-        return function(statement, text(catalogName), length(catalogName), text(schemaName),
-                        length(schemaName), text(name), length(name));
-      };
-      return asker() ? watch_.run(*asker(), handle, call) : call();
+    std::vector<CatalogRow> rows = rowsAfter([&](SQLHSTMT handle) {
+      return function(handle, text(catalogName), length(catalogName), text(schemaName),
+                      length(schemaName), text(name), length(name));
     });
     std::erase_if(rows, [&](const CatalogRow& row) {
       Name schema = row.text(dialect_->schemaIsCatalog ? kCatalog : kSchema);

@@ -449,13 +449,18 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
   }
 }
 
-// To show a column's default, PostgreSQL waits for whoever has locked the table.
+// PostgreSQL waits for whoever has locked a table to show a column's default, and MariaDB to
+// describe a DATETIME.
 TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
   servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)"});
+  servers().execute("maria", {"CREATE TABLE t (a DATETIME)"});
   const auto pg = sqltest::openOdbc(servers().connectString("pg"));
+  const auto maria = sqltest::openOdbc(servers().connectString("maria"));
   ASSERT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
+  ASSERT_FALSE(maria->run("LOCK TABLES t WRITE").error);
   connect(servers().sections());
-  for (const char* sql : {"SELECT a FROM pg.t", "SELECT column_name FROM LF_COLUMNS"}) {
+  for (const char* sql :
+       {"SELECT a FROM pg.t", "SELECT a FROM maria.t", "SELECT column_name FROM LF_COLUMNS"}) {
     support::Statement query(*connection);
     query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
                                                  nullptr, 0, 1));
