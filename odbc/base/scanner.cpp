@@ -70,9 +70,10 @@ void KvBasicScanner<Char>::skipWhile(Predicate predicate) {
 // Each of the three is called after the opening character. The first two say whether it was closed.
 template <class Char>
 bool KvBasicScanner<Char>::skipQuoted(Char quote) {
+  const Char closing = closingQuote(quote);
   while (!atEnd()) {
-    if (text_[position_++] != quote) continue;
-    if (peek() != quote) return true;
+    if (text_[position_++] != closing) continue;
+    if (peek() != closing) return true;
     ++position_;
   }
   return false;

@@ -158,9 +158,10 @@ bool kvDecodeUtf8(KvSubString text, KvStringW& decoded) {
 }
 
 KvStringW kvStrUnquoteW(KvSubStringW text, char16_t quote) {
-  if (text.size() < 2 || text.front() != quote || text.back() != quote) return KvStringW(text);
+  const char16_t closing = closingQuote(quote);
+  if (text.size() < 2 || text.front() != quote || text.back() != closing) return KvStringW(text);
   KvStringW plain;
-  for (size_t at = 1; at + 1 < text.size(); at += text[at] == quote ? 2 : 1) plain += text[at];
+  for (size_t at = 1; at + 1 < text.size(); at += text[at] == closing ? 2 : 1) plain += text[at];
   return plain;
 }
 

@@ -55,6 +55,12 @@ inline KvStringW kvWiden(KvSubString ascii) { return {ascii.begin(), ascii.end()
 // Decodes UTF-8. Malformed text posts a diagnostic (01004).
 [[nodiscard]] bool kvDecodeUtf8(KvSubString text, KvStringW& decoded);
 
+// What ends a text that `quote` has opened: "]" for "[", and any other quote itself.
+template <class Char>
+constexpr Char closingQuote(Char quote) {
+  return quote == '[' ? ']' : quote;
+}
+
 // The text between `open` and `close`, with every `close` inside it doubled.
 template <class Char>
 std::basic_string<Char> kvEnclose(std::basic_string_view<Char> text, Char open, Char close) {
@@ -65,7 +71,8 @@ std::basic_string<Char> kvEnclose(std::basic_string_view<Char> text, Char open, 
 inline KvStringW kvStrQuoteW(KvSubStringW text, char16_t quote) {
   return kvEnclose(text, quote, quote);
 }
-// The reverse. A text that doesn't begin and end with `quote` is answered as it is.
+// The text within such quotes, or within brackets if `quote` is "[". One that doesn't stand in them
+// is answered as it is.
 KvStringW kvStrUnquoteW(KvSubStringW text, char16_t quote);
 
 // The text without its white space at one end or at both.

@@ -358,8 +358,9 @@ bool CorvantisConnection::learnDatabase() {
     return false;
 
   const char16_t quote = utf8ToUtf16(server.text(kRSRVC_PID_IDENTIFIER_QUOTE_CHAR))[0];
-  // Beside ' and ", the scanner must know the database's own quote. A blank means that it has none.
-  quotes[2] = quote == u' ' ? 0 : quote;
+  // Beside ' and ", the scanner must know the database's own quote. Our engine, which says " or a
+  // blank, also reads [Do you agree?] as a name.
+  quotes[2] = quote == u' ' || quote == u'"' ? u'[' : quote;
   autocommit = server.number(kRSRVC_PID_AUTOCOMMIT) != 0;
   queryTimeoutSupported = server.number(kRSRVC_PID_QUERY_TIMEOUT_SUPPORTED) != 0;
   return !queryTimeoutSupported ||

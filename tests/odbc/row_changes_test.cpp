@@ -42,6 +42,36 @@ TEST(RowChanges, GoThroughACursor) {
   }
 }
 
+TEST(RowChanges, NamesInBracketsMayHoldAnything) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run(
+      "CREATE TABLE [my answers] (id INTEGER, [Do you agree?] INTEGER, [don't know] INTEGER)");
+  connection.run("INSERT INTO [my answers] VALUES ((1, 2, 3), (4, 5, 6))");
+  SQLINTEGER value = 6;
+  Statement query(connection), cursor(connection);
+  query.bind(1, SQL_C_LONG, SQL_INTEGER, 0, &value);
+  query.run("SELECT [Do you agree?] FROM [my answers] WHERE [don't know] = ?");
+  EXPECT_EQ(query.rows(), "5") << query.message();
+
+  cursor.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  cursor.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  SQLSetCursorNameW(cursor, Wide("the rows"), SQL_NTS);
+  cursor.bindColumn(2, SQL_C_LONG, &value);
+  cursor.run("SELECT id, [Do you agree?] FROM [my answers] FOR UPDATE");
+  ASSERT_EQ(cursor.fetch(), "ok") << cursor.message();
+  value = 7;
+  EXPECT_EQ(cursor.setPos(1, SQL_UPDATE), "ok") << cursor.message();
+  for (const std::string number : {"8", "9"}) {
+    Statement positioned(connection);
+    EXPECT_EQ(positioned.run("UPDATE [my answers] SET [Do you agree?] = " + number +
+                             " WHERE CURRENT OF [the rows]"),
+              "ok")
+        << positioned.message();
+  }
+  EXPECT_EQ(connection.rows("SELECT * FROM [my answers]"), "1,9,3;4,5,6");
+}
+
 TEST(RowChanges, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   const Site site;
   Connected connection(site.store());

@@ -114,7 +114,8 @@ std::vector<std::u16string> baseColumnNames(const BaseSqlStringW& query, const B
     std::u16string& name = names.emplace_back(column.baseColumnName);
     if (!name.empty() || column.tableName.empty() || !source.isStored) continue;
     const char16_t first = source.text.front();
-    name = first == u'"' || first == u'`' ? kvStrUnquoteW(source.text, first) : source.text;
+    const bool isQuoted = first == u'"' || first == u'`' || first == u'[';
+    name = isQuoted ? kvStrUnquoteW(source.text, first) : source.text;
   }
   return names;
 }

@@ -102,7 +102,7 @@ class Translator {
           !open.empty() && (open.back().vendor ? text.starts_with(kVendorClose) : text[0] == u'}');
       size_t length = 1;
       if (text[0] && std::ranges::count(connection_.quotes, text[0])) {
-        length = std::min(text.find(text[0], 1), text.size() - 1) + 1;
+        length = std::min(text.find(closingQuote(text[0]), 1), text.size() - 1) + 1;
       } else if (opensVendor || text[0] == u'{') {
         if (open.size() == kDeepestNesting) return refuse(message::kEscapeUnrecognized);
         open.push_back({output.size(), opensVendor});
