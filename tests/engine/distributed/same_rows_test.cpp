@@ -222,8 +222,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                        "INSERT INTO t VALUES (2, 'é', 'b', 1)"};
   for (const std::string name : kNames) servers().execute(name, table);
   servers().execute(
-      "pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC, vast NUMERIC(500, 400))",
-             "INSERT INTO prices VALUES (2, 0.123456789, 1.25)",
+      "pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC, vast NUMERIC(500, 400), "
+             "picture OID)",
+             "INSERT INTO prices VALUES (2, 0.123456789, 1.25, 4294967295)",
              "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                              "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
@@ -255,8 +256,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     query.bind(0, std::string("a\0x", 3));
     EXPECT_THROW((query.execute(), query.rows()), support::EngineError);
   }
-  EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast FROM prices"),
-              ElementsAre("0.67|1.123456789|1.25"));
+  EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast, picture FROM prices"),
+              ElementsAre("0.67|1.123456789|1.25|4294967295"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
