@@ -81,7 +81,11 @@ void giveBackName(const std::string& path) {
        !error && entry != end; entry.increment(error))
     hasDraft |= entry->path().filename().native().starts_with(kDraftName);
   // Who can't list the folder can't tell.
-  if ((error || hasDraft) && link(spare.c_str(), path.c_str()) == 0) unlink(spare.c_str());
+  if (!error && !hasDraft) return;
+  if (link(spare.c_str(), path.c_str()) == 0)
+    unlink(spare.c_str());
+  else if (errno != EEXIST)  // not every file system has links
+    std::ignore = rename(spare.c_str(), path.c_str());
 }
 
 void removeDraftOf(const std::string& path) {
@@ -186,7 +190,7 @@ void Successor::prepare() {
   name_ = std::move(name);
 }
 
-void Successor::takeOver(std::set<std::string>* unsynced) {
+void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   // Once more: a right that has been withdrawn meanwhile must not come back.
   if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
@@ -194,7 +198,7 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
   const File folder = openFolderOf(path);
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
-  const std::string spare = isOnNetwork(file_.descriptor()) ? spareNameOf(lasting) : "";
+  const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;
   if (unsynced)
@@ -203,14 +207,18 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
     home = openToSync(lastingPathOf(folder));
   // Without a file of that name, the spare one may be all that a killed writer has left, or that
   // another has at this moment.
-  if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
+  if (!spare.empty() && isFoundAside) {
+    std::ignore = rename(lasting.c_str(), spare.c_str());
+  } else if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
     unlink(spare.c_str());
     std::ignore = link(lasting.c_str(), spare.c_str());
   }
   const int cause = rename(name_.c_str(), lasting.c_str()) == 0 ? 0 : errno;
   if (!spare.empty()) {
-    std::ignore = link(spare.c_str(), lasting.c_str());  // unless there is a file
-    unlink(spare.c_str());
+    // Unless there is a file. Not every file system has links.
+    const bool isThere = link(spare.c_str(), lasting.c_str()) == 0 || errno == EEXIST || !cause ||
+                         rename(spare.c_str(), lasting.c_str()) == 0;
+    if (isThere) unlink(spare.c_str());
   }
   if (cause) fail(path, cause);
   name_.clear();

@@ -57,7 +57,11 @@ class Successor {
   // Prepares it unless that is done. Fails with ESTALE if an open file has lost its name. Returns
   // when not even a power cut can undo it; or else adds to `unsynced` the folder that the caller
   // still has to sync, who may be replacing several files there.
-  void takeOver(std::set<std::string>* unsynced = nullptr);
+  //
+  // An open file that a network's file system replaces is renamed away by the system, and deleted
+  // once it is closed. If that reaches the server late, it is another machine's new one. So where
+  // all readers know the spare name, as `isFoundAside` says, the old file is first given that.
+  void takeOver(std::set<std::string>* unsynced = nullptr, bool isFoundAside = false);
   // Instead, copies the content over that of an open file. A failure before that, such as a full
   // disk, changes nothing. From then on a kill or a failure leaves the old file without its first
   // bytes, so that nobody takes it for whole, and this one as ".saved" and the old one's inode

@@ -101,12 +101,13 @@ bool ChangeMark::isClaimed() const {
   return file_ && platform::FileStatus::of(file_.descriptor()).st_size > 0;
 }
 
-void ChangeMark::confirm() {
+void ChangeMark::confirm(const std::string& file) {
   if (!claim_ && isClaimed()) claim_.emplace(path(), folder_);
-  if (claim_) return claim_->confirm();
   const auto now = platform::BootClock::now();
-  if (!file_ || !isOnNetwork_ || now < confirmed_ + kShortestLease) return;
-  if (platform::BootClock::asleep() > asleep_ + kShortestLease || !platform::hasKeptLock(file_))
+  if (!claim_ && (!file_ || !isOnNetwork_ || now < confirmed_ + kShortestLease)) return;
+  if (claim_ ? !claim_->confirm(file)
+             : platform::BootClock::asleep() > asleep_ + kShortestLease ||
+                   !platform::hasKeptLock(file_))
     failWithText(Message::General,
                  formatted("This machine has slept, or lost touch with the file server, while it "
                            "changed the folder <%s>. Try again.",
@@ -115,6 +116,7 @@ void ChangeMark::confirm() {
 }
 
 void ChangeMark::leave() {
+  if (claim_) claim_->rest();
   if (!file_) return;
   changeRecordLock(file_, F_UNLCK);  // closing is not enough, as for the folder's lock
   unshared_.reset();

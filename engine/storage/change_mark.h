@@ -28,8 +28,11 @@ class ChangeMark {
   // False only if another has it. Fails where others may have it and we can't, for want of rights.
   bool tryTake();
   void leave();
-  // Fails if another machine has it after all, or may have had it.
-  void confirm();
+  // Before `file` of the folder is written. Fails if another machine has it after all, or may have
+  // had it.
+  void confirm(const std::string& file);
+  // Whether another machine may have replaced the file since.
+  bool mayBeLost() const { return claim_ && claim_->mayBeLost(); }
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it.

@@ -244,9 +244,16 @@ void FolderLock::confirm() const {
                            folder_.path()));
 }
 
-void FolderLock::confirmChange() const {
+void FolderLock::confirmChange(std::string_view file) const {
   for (FolderLock* lock = innermostLock; lock; lock = lock->outer_)
-    if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.confirm();
+    if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.confirm(std::string(file));
+}
+
+bool FolderLock::mayBeLost() const {
+  bool mayBe = false;
+  for (const FolderLock* lock = innermostLock; lock; lock = lock->outer_)
+    mayBe |= lock->device_ == device_ && lock->inode_ == inode_ && lock->mark_.mayBeLost();
+  return mayBe;
 }
 
 FolderLock::~FolderLock() {

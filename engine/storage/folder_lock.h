@@ -45,8 +45,11 @@ class FolderLock {
   // passed its lock by.
   void confirm() const;
 
-  // Before each step of a change: fails if another machine has taken the folder over.
-  void confirmChange() const;
+  // Before each step of a change, with the file that it writes, as seen from the folder: fails if
+  // another machine has taken the folder over.
+  void confirmChange(std::string_view file) const;
+  // After the last one: whether another machine may have replaced the file before that was written.
+  bool mayBeLost() const;
 
   // Before a file at `path` that is open for writing is written: stops what a machine that has lost
   // the lock may still do to it.

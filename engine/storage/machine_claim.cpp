@@ -1,19 +1,25 @@
-// The file holds one line: the machine's name, what tells it from others of that name, and the time
-// of the last step, by which a machine at work shows.
+// The file holds one line: the machine's name, what tells it from others of that name, the time of
+// the last step, by which a machine at work shows, and the file that this step writes.
 #include "engine/storage/machine_claim.h"
 
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <random>
+#include <sstream>
 #include <thread>
+#include <utility>
 
 #include "engine/base/errors.h"
 #include "engine/base/strings.h"
+#include "engine/base/trace.h"
 #include "platform/accounts.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
+#include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -23,6 +29,7 @@ using platform::BootClock, std::chrono::system_clock;
 
 constexpr auto kQuiet = 10s;      // by our own clock
 constexpr auto kLongQuiet = 60s;  // by the server's
+constexpr auto kSurelyOurs = kQuiet / 2;
 // For a machine that has just found the folder to be its own, and what it needn't ask again for.
 constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
 
@@ -78,7 +85,7 @@ bool MachineClaim::hasLongBeenQuiet() const {
 
 void MachineClaim::write() const {
   std::string note = platform::hostName() + identity_ +
-                     std::to_string(system_clock::now().time_since_epoch().count());
+                     std::to_string(system_clock::now().time_since_epoch().count()) + ' ' + file_;
   note.resize(kNoteBytes - 1, ' ');
   note += '\n';
   Block block;
@@ -100,6 +107,31 @@ bool MachineClaim::isFree(const std::string& note) {
   return isQuiet || now - seenSince_ > kQuiet;
 }
 
+// What the other machine may still send finds neither the file nor its successor. Where the system
+// refuses the copy, the file stays as it is.
+void MachineClaim::disarm(const std::string& note) const {
+  std::istringstream words(note);
+  std::string word, name;
+  words >> word >> word >> word >> std::ws;
+  std::getline(words, name);
+  name = platform::trim(name, " ");
+  const auto place = platform::tryFindBeneath(folder_, name);
+  if (name.empty() || !place) return;
+  const std::string path = place->path(), home(platform::folderOf(path));
+  platform::lookUpAnew(path);
+  try {
+    for (const std::string& other : platform::listFolder(home))
+      if (other.starts_with(platform::kDraftName)) unlink(platform::joinPath(home, other).c_str());
+    const platform::File file = platform::tryOpenBeneath(folder_, name);
+    if (!file) return;
+    platform::Successor copy(file.descriptor(), path);
+    platform::copyBytes(file.descriptor(), copy.file().descriptor(), 0, file.size());
+    copy.takeOver(nullptr, true);
+  } catch (const std::system_error& error) {
+    TRACE(TM_ERROR, "%s could not be copied: %s", path, error.what());
+  }
+}
+
 bool MachineClaim::tryTake() {
   const auto now = BootClock::now();
   if (now < nextLook_) return rival_.empty();
@@ -110,6 +142,7 @@ bool MachineClaim::tryTake() {
     write();
     std::this_thread::sleep_for(kTimeForAStep);
     if (!isOurs(read())) return false;
+    disarm(note);
   }
   write();
   rival_.clear();
@@ -120,18 +153,37 @@ bool MachineClaim::tryEnd() {
   const auto now = BootClock::now();
   if (now < nextLook_) return false;
   nextLook_ = now + kBetweenReads;
-  if (!isFree(read())) return false;
+  const std::string note = read();
+  if (!isFree(note)) return false;
   open(path_).resize(0);
   std::this_thread::sleep_for(kTimeForAStep);
-  return read().empty();
+  if (!read().empty()) return false;
+  disarm(note);
+  return true;
 }
 
-void MachineClaim::confirm() {
+bool MachineClaim::mayBeLost() const { return BootClock::now() > confirmed_ + kSurelyOurs; }
+
+void MachineClaim::rest() {
+  if (std::exchange(file_, {}).empty() || mayBeLost()) return;
+  try {
+    write();
+  } catch (const std::system_error&) {  // whoever takes over copies a file in vain
+  }
+}
+
+bool MachineClaim::confirm(const std::string& file) {
   const auto now = BootClock::now();
-  if (now < nextLook_) return;
-  nextLook_ = now + kBetweenReads;
-  const std::string note = read();
-  if (isOurs(note)) return write();
+  const bool isRecent = now < nextLook_;
+  if (isRecent && file == file_) return true;
+  if (!isRecent) nextLook_ = now + kBetweenReads;
+  const std::string note = isRecent ? "" : read();
+  if (isRecent || isOurs(note)) {
+    file_ = file;
+    confirmed_ = now;
+    write();
+    return !mayBeLost();
+  }
   const std::string other =
       note.empty() ? "Another machine" : "The machine <" + note.substr(0, note.find(' ')) + ">";
   failWithText(Message::General,

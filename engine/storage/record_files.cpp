@@ -299,7 +299,9 @@ RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
   });
   firstRecord_ = pending_.size();
   writing(file_, [&] {
-    if (opened_.size() != length_) cutBack(opened_, length_);
+    if (opened_.size() == length_) return;
+    lock.confirmChange(nameOf(file_));
+    cutBack(opened_, length_);
   });
 }
 
@@ -307,7 +309,7 @@ RecordAppender::~RecordAppender() {
   if (kept_ || !hasWritten_) return;
   const size_t errors = currentErrors().size();
   try {
-    lock_.confirmChange();
+    lock_.confirmChange(nameOf(file_));
     cutBack(opened_, originalLength_);
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, error.what());
@@ -337,14 +339,23 @@ void RecordAppender::finish() {
     }
     // A definition is there for good, and costs a sync. For rows that would be too much.
     file_.systemTable ? opened_.sync() : opened_.settle();
+    if (lock_.mayBeLost() && !isInPlace()) throw std::system_error(ESTALE, std::system_category());
   });
+}
+
+// Whether others see what was written last.
+bool RecordAppender::isInPlace() const {
+  const std::string_view last = isOpen_ ? kDone : std::string_view(pending_);
+  const platform::File current = openRecords(lock_, file_, O_RDONLY);
+  std::string found(last.size(), '\0');
+  return current.readAt(length_, found.data(), found.size()) == last.size() && found == last;
 }
 
 template <class Work>
 void RecordAppender::write(Work work) {
   if (writeError_) file_.failToWrite(writeError_);
   try {
-    lock_.confirmChange();
+    lock_.confirmChange(nameOf(file_));
   } catch (...) {
     kept_ = true;  // what lies there now may be another's
     takeErrorOf(opened_);
@@ -426,7 +437,7 @@ void Replacement::finish() {
 }
 
 void Replacement::putInPlace(std::set<std::string>* unsynced) {
-  writing(file_, [&] { successor_->takeOver(unsynced); });
+  writing(file_, [&] { successor_->takeOver(unsynced, true); });
 }
 
 // ---- RecordEditor
@@ -570,7 +581,7 @@ void RecordEditor::writeNextState() {
 }
 
 void RecordEditor::putInPlace(std::set<std::string>& unsynced) {
-  if (hasChanges()) lock_.confirmChange();
+  if (hasChanges()) lock_.confirmChange(nameOf(file()));
   if (replacement_) replacement_->putInPlace(&unsynced);
   if (!removesInPlace_) return;
   lock_.guard(reader_.opened(), file().path);

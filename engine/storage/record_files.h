@@ -174,6 +174,7 @@ class RecordAppender {
  private:
   template <class Work>
   void write(Work work);
+  bool isInPlace() const;
   void writeOpen(size_t count);
   void writeOnOnePage();
 

@@ -209,7 +209,7 @@ void createView(DamStmt& statement, SqlStmtNode& node) {
   after.remove(name);
   after.add(name, definition.text);
   TRACE(TM_DETAIL, "dam_set_view_info() calling view_record_operation.");
-  lock.confirmChange();
+  lock.confirmChange("view.dat");
   after.save();
   try {
     storeViewRows(statement,

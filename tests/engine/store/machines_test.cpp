@@ -28,8 +28,8 @@ std::set<std::string> lookedUp;  // names that the server has been asked for sin
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t ahead = 0, asleep = 0;                    // in seconds
-std::function<void()> afterWrite, beforeRename;  // within a statement
+time_t ahead = 0, asleep = 0;                                 // in seconds
+std::function<void()> beforeWrite, afterWrite, beforeRename;  // within a statement
 bool hasLinks = true, isFull = false, canRename = true;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
@@ -73,6 +73,8 @@ extern "C" {
   if (isFull) return errno = ENOSPC, -1;
   // As on a disk with sectors of that size.
   if (fcntl(file, F_GETFL) & O_DIRECT && size % 4096 != 0) return errno = EINVAL, -1;
+  if (*static_cast<const char*>(bytes) == '#')  // records that don't count yet
+    if (const auto work = std::exchange(beforeWrite, nullptr)) work();
   const ssize_t result = syscall(SYS_pwrite64, file, bytes, size, at);
   if (afterWrite) afterWrite();
   return result;
@@ -96,6 +98,16 @@ extern "C" {
 
 namespace store {
 namespace {
+
+void loseLocks() {
+  for (const std::string& name : platform::listFolder("/proc/self/fd")) {
+    const int file = std::stoi(name);
+    struct flock none {};
+    none.l_type = F_UNLCK;
+    fcntl(file, F_OFD_SETLK, &none);
+    flock(file, LOCK_UN);
+  }
+}
 
 TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) {
   const struct {
@@ -203,6 +215,38 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 4);
 }
 
+// What it was just sending arrives when the server's own programs have long changed the table.
+TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemAMachineThatWakesUpUndoesNothing) {
+  const platform::TemporaryFolder client;
+  client.write("boot_id", "client");
+  for (const auto& [sql, moment] : {std::pair("INSERT INTO t VALUES (9)", &beforeWrite),
+                                    std::pair("UPDATE t SET a = 9", &beforeRename)}) {
+    SCOPED_TRACE(sql);
+    Store db;
+    db.execute("CREATE TABLE t (a INTEGER)");
+    db.execute("INSERT INTO t VALUES (1)");
+    memory = client.path();
+    kindOfServer = FUSE_SUPER_MAGIC;
+    *moment = [&] {
+      loseLocks();
+      asleep += 1000;
+      memory.clear();
+      const timespec then{time(nullptr) - 1000, 0}, times[] = {then, then};
+      utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+      std::thread([&] {
+        support::Engine engine;
+        support::Connection(engine, {.folder = db.folder.path()})
+            .execute("INSERT INTO t VALUES (2)");
+      }).join();
+      memory = client.path();
+    };
+    EXPECT_THAT(db.refusal(sql), HasSubstr("Error writing"));
+    memory.clear();
+    kindOfServer = NFS_SUPER_MAGIC;
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
+  }
+}
+
 // The server has given the lock to another machine meanwhile, which has added a row.
 TEST(StoreOfSeveralMachines, AMachineThatHasSleptChangesNothing) {
   const struct {
@@ -248,13 +292,7 @@ TEST(StoreOfSeveralMachines, AMachineThatLosesItsLockInTheLastStepChangesNothing
   memory = "/nothing";
   for (const char* ofAnother : {"INSERT INTO t VALUES (2)", "UPDATE t SET a = a + 1"}) {
     beforeRename = [&] {
-      for (const std::string& name : platform::listFolder("/proc/self/fd")) {
-        const int file = std::stoi(name);
-        struct flock none {};
-        none.l_type = F_UNLCK;
-        fcntl(file, F_OFD_SETLK, &none);
-        flock(file, LOCK_UN);
-      }
+      loseLocks();
       std::thread([&] {
         support::Engine engine;
         support::Connection(engine, {.folder = db.folder.path()}).execute(ofAnother);
