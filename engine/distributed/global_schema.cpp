@@ -49,7 +49,6 @@ FieldValue radixOf(const CatalogColumn& column) {
 // type isn't there would go into their SQL without quotes, and 12-14 become -2. The quotes of a
 // wide text may be plain ones, which more programs know.
 std::u16string typeNameOf(const CatalogColumn& column) {
-  if (!column.typeName.empty()) return column.typeName;
   return platform::toUtf16(getSqlTypeName(column.type == SQL_WVARCHAR ? SQL_VARCHAR : column.type));
 }
 
@@ -236,14 +235,14 @@ bool GlobalSchema::addViews(const Request& request, const Sought& sought) {
       const ViewQuery query(connection_.connection(), name, text);
       for (const SqlValExp* item : query.node().selectList) {
         const SqlTypeInfo& type = item->describedType();
-        addColumn(request, {owner, {}, name},
-                  {std::u16string(item->name),
-                   std::u16string(type.name),
-                   {},
-                   type.code,
-                   type.precision,
-                   type.scale,
-                   type.nullable != 0});
+        addColumn(
+            request, {owner, {}, name},
+            {.name = std::u16string(item->name),
+             .type = type.code,
+             .size = type.precision,
+             .scale = type.scale,
+             .nullable = type.nullable != 0,
+             .writtenAs = item->column() ? item->column()->operatorSupport & kColumnIsMoney : 0});
       }
     }
     if (sought.isOneName()) return false;
@@ -277,7 +276,7 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   }
   // Whether an INSERT may leave a column out is its database's to say.
   const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual) |
-                           (column.isNumbered ? kColumnIsNumbered : 0u);
+                           (column.isNumbered ? kColumnIsNumbered : 0u) | column.writtenAs;
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
                 shown.type, typeNameOf(shown).c_str(), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),

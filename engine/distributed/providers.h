@@ -32,7 +32,6 @@ struct ConnectionInformation {
 // A column of a table, a procedure or a result, in the engine's types.
 struct CatalogColumn {
   std::u16string name;
-  std::u16string typeName;  // the database's, if it decides how values are written
   std::u16string remarks;
   XoType type = SQL_WVARCHAR;
   int size = 0, scale = 0;
@@ -40,6 +39,7 @@ struct CatalogColumn {
   // `type` only stands in for one that the engine lacks, so the database compares it differently.
   bool foreign = false;
   bool isNumbered = false;       // a new row gets the next number
+  uint32_t writtenAs = 0;        // kColumnIsUuid and the like
   int role = kProcResultColumn;  // of a procedure's
 
   bool operator==(const CatalogColumn&) const = default;

@@ -401,7 +401,7 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
 
 void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right) {
   // An index on a UUID doesn't help to find its text.
-  if (target_.isForeign(*left) && platform::equalsIgnoreCase(left->column()->type.name, u"uuid")) {
+  if (target_.isForeign(*left) && left->column()->operatorSupport & kColumnIsUuid) {
     const Value value = convert(valueOf(*right, SQL_WVARCHAR), SQL_WVARCHAR, memory_);
     if (!value.isNull() && isUuid(value.wideText())) {
       written(*left);
@@ -499,7 +499,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
   if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
     // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
-    const bool isAddress = platform::equalsIgnoreCase(exp.column()->type.name, u"inet");
+    const bool isAddress = exp.column()->operatorSupport & kColumnIsAddress;
     put(isAddress ? "abbrev(" : "CAST(");
     written(exp);
     return isAddress ? put(")") : put(" AS ", dialect.textType, ")");

@@ -265,7 +265,7 @@ bool Target::isForeign(const SqlValExp& exp) const {
 }
 
 bool Target::isMoney(const SqlColNode& column) const {
-  return dialect().hasMoney && platform::equalsIgnoreCase(column.type.name, u"money");
+  return dialect().hasMoney && column.operatorSupport & kColumnIsMoney;
 }
 
 bool Target::isBoolean(const SqlValExp& exp) const {

@@ -80,8 +80,10 @@ enum ProcColumnType : int16_t {
 // The same of a pseudo column that identifies rows or their versions.
 enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
-// Of operatorSupport, beside DAM_COLUMN_*: another database gives a new row the next number.
-inline constexpr uint32_t kColumnIsNumbered = 0x10000;
+// Of operatorSupport, beside DAM_COLUMN_*: another database gives a new row the next number, or
+// writes the values in a way of its own.
+inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
+                          kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000;
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.

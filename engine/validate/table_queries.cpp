@@ -24,7 +24,7 @@ constexpr int kMaxViewDepth = 32;
 constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
 constexpr uint32_t kComparisonFlags =
-    kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
+    kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase | kColumnIsMoney;
 
 WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(formatted("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};

@@ -145,9 +145,10 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
-  // These are written in ways of their own. Any other stand-in is a text to programs, too, which
-  // wouldn't put quotes around a value of the type "mood".
-  if (name == u"uuid" || name == u"inet" || name == u"money") column.typeName = typeName;
+  column.writtenAs = name == u"uuid"    ? kColumnIsUuid
+                     : name == u"inet"  ? kColumnIsAddress
+                     : name == u"money" ? kColumnIsMoney
+                                        : 0;
   return column;
 }
 

@@ -109,7 +109,7 @@ class Clients(unittest.TestCase):
         prefixes = {t.type_name: t.literal_prefix for t in cursor.getTypeInfo()}
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="orders")],
                          [None, None, None, "'", "'"])
-        self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="regions")], ["'", "'"])
+        self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="regions")], ["'"] * 4)
         self.assertEqual([k.column_name for k in cursor.primaryKeys("customers")], ["id"])
         for side in ({"table": "regions"}, {"foreignTable": "orders"}):
             self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],

@@ -22,7 +22,8 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
        "CREATE FUNCTION twice(k INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT 2 * k'",
        "CREATE FUNCTION upto(k INTEGER) RETURNS SETOF INTEGER LANGUAGE sql AS "
        "'SELECT generate_series(1, k)'",
-       "CREATE TYPE kind AS ENUM ('12-14')", "ALTER TABLE regions ADD kind kind"});
+       "CREATE TYPE kind AS ENUM ('12-14')",
+       "ALTER TABLE regions ADD kind kind, ADD id UUID, ADD host INET"});
   servers.execute("maria", {"CREATE TABLE customers (id INTEGER PRIMARY KEY, name VARCHAR(20))",
                             "INSERT INTO customers VALUES (1, 'Søren'), (2, '佐藤')",
                             "CREATE TABLE visits (id UUID, at DATETIME(6), day DATETIME)",
