@@ -83,7 +83,7 @@ CorvantisConnection::CorvantisConnection(BaseEnv& environment) : BaseConnection(
   // without setting the first, and LibreOffice takes a connection for read-only that warns of the
   // second.
   connectionTimeoutSupported = loginTimeoutSupported = true;
-  caseBlindObjectNames = driverColumnsComplete = true;
+  caseBlindObjectNames = driverColumnsComplete = typeTableLacksDecimal = true;
   xaEnlistment = enlistmentLocking = true;
   infoTables = {kOwnInformation, ServerInformation::informationTypes()};
   browseAttributes = browseKeywords();

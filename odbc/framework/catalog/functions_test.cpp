@@ -176,6 +176,9 @@ TEST_P(Catalog, ColumnsAreOrderedFilteredAndCompleted) {
                           "~|s|tt|c3|12|TEXT|20|20|~|~|2|~|~|12|~|20|1|",
                           "~|s|tt|c4|101|IV|2|28|0|0|0|~|~|10|1|~|2|NO"));
   EXPECT_THAT(run(&BaseStatement::columns, kNone, kNone, kNone, name(u"C_")), ElementsAre());
+  connection.typeTableLacksDecimal = true;
+  EXPECT_THAT(run(&BaseStatement::columns, kNone, kNone, kNone, name(u"c1")),
+              ElementsAre("~|s|T|c1|2|NUMERIC|10|12|2|10|1|note|0|2|~|~|1|YES"));
   environment.setEnvAttr(SQL_ATTR_ODBC_VERSION, attributePointer(SQL_OV_ODBC2));
   EXPECT_THAT(run(&BaseStatement::columns, kNone, kNone, kNone, name(u"c2")),
               ElementsAre("~|s|T|c2|9|DATE|10|6|~|~|0|~|~|9|1|~|2|NO"));

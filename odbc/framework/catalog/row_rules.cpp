@@ -136,10 +136,18 @@ class RowRules {
     }
   }
 
-  // `first` is the number of the column DATA_TYPE.
+  // Programs look up a column's type in the type table. LibreOffice takes one that isn't there for
+  // the next, and would copy a price as an INTEGER. `first` is the number of the column DATA_TYPE.
+  SQLSMALLINT listedTypeOf(CatalogRow& row, int first) const {
+    const SQLSMALLINT type = baseDescribedType(row.number(first + kDataType));
+    if (type != SQL_DECIMAL || !connection_.typeTableLacksDecimal) return type;
+    row[first + kTypeName] = u"NUMERIC";
+    return SQL_NUMERIC;
+  }
+
   void completeType(CatalogRow& row, int first) const {
     const auto given = [&](TypeOffset offset) { return row.number(first + offset); };
-    const SQLSMALLINT type = baseDescribedType(given(kDataType)), digits = given(kDecimalDigits);
+    const SQLSMALLINT type = listedTypeOf(row, first), digits = given(kDecimalDigits);
     const int32_t size = given(kColumnSize);
     const bool binary = connection_.settings.reportBinaryPrecision;
     row[first + kDataType] = typeForApplication(type);
@@ -169,7 +177,7 @@ class RowRules {
 
   void specialColumns() {
     for (CatalogRow& row : rows_) {
-      row[kSpecialDataType] = typeForApplication(baseDescribedType(row.number(kSpecialDataType)));
+      row[kSpecialDataType] = typeForApplication(listedTypeOf(row, kSpecialDataType));
     }
   }
 

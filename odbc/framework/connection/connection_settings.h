@@ -54,6 +54,7 @@ struct DriverCapabilities {
   bool caseBlindObjectNames = false;   // patterns for tables and procedures ignore case
   bool driverColumnsComplete = false;  // SQLColumns needn't describe each table
   bool typeTableScales = false;        // the type table's scales hold for every type
+  bool typeTableLacksDecimal = false;  // so DECIMAL columns are shown as NUMERIC
 };
 
 // The framework's connection keywords.
