@@ -3,6 +3,7 @@
 #include "admin/manager/server.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "platform/accounts.h"
 #include "platform/socket_peer.h"
@@ -33,6 +34,7 @@ class Server::Handler : public net::SessionHandler {
   Admission connect(std::string_view data, const net::Peer& peer) override {
     if (!server_.mayConnect(peer)) return net::Refusal::kRefused;
     key_ = peer.sessionNumber;
+    socket_ = peer.socket;
     {
       std::lock_guard lock(server_.mutex_);
       if (std::cmp_greater_equal(server_.seats_.size(), server_.service_.endpoint().mostSessions))
@@ -47,6 +49,8 @@ class Server::Handler : public net::SessionHandler {
   }
 
   std::string request(std::string_view data) override {
+    // Whoever has given up while this process hung takes the request for failed.
+    if (!platform::isConnected(socket_)) throw std::runtime_error("The client has gone.");
     std::string reply = session_->serve(data);
     if (session_->isAuthenticated() != wasAuthenticated_) noteStanding();
     return reply;
@@ -80,6 +84,7 @@ class Server::Handler : public net::SessionHandler {
 
   Server& server_;
   uint32_t key_ = 0;
+  int socket_ = -1;
   std::unique_ptr<svclayer::HostedSession> session_;
   bool wasAuthenticated_ = false;
 };

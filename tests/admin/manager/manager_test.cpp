@@ -93,6 +93,21 @@ TEST(Access, AClientRunsAndCancelsSqlPlainlyAndOverTls) {
   }
 }
 
+// Ends this process's connections to the service, on which a thread is waiting for its answer.
+void hangUpOn(const std::string& address, const std::future<std::string>& request) {
+  const auto port = uint16_t(std::stoi(address.substr(address.rfind(':') + 1)));
+  while (request.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+    for (int socket = 3; socket < 1024; ++socket) {
+      sockaddr_storage peer;
+      socklen_t size = sizeof peer;
+      // Both families have the port at the same place.
+      if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
+          reinterpret_cast<sockaddr_in&>(peer).sin_port == htons(port))
+        shutdown(socket, SHUT_RDWR);
+    }
+  }
+}
+
 TEST(Access, TheQueryOfAClientThatIsGoneEnds) {
   const Installation site("", "76=integrated_os\n26=1");
   const ServiceProcess local = site.start("Local");
@@ -103,17 +118,7 @@ TEST(Access, TheQueryOfAClientThatIsGoneEnds) {
   auto query = std::async(std::launch::async, [&] {
     return REFUSAL_OF(client.rows("SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g"));
   });
-  const auto port = uint16_t(std::stoi(local.address.substr(local.address.rfind(':') + 1)));
-  while (query.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
-    for (int socket = 3; socket < 1024; ++socket) {
-      sockaddr_storage peer;
-      socklen_t size = sizeof peer;
-      // Both families have the port at the same place.
-      if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
-          reinterpret_cast<sockaddr_in&>(peer).sin_port == htons(port))
-        shutdown(socket, SHUT_RDWR);
-    }
-  }
+  hangUpOn(local.address, query);
   // The service has a seat for one.
   EXPECT_TRUE(
       eventually([&] { return REFUSAL_OF(Remote(local.address, Remote::kOdbcClient)).empty(); }));
@@ -224,6 +229,21 @@ TEST(Manager, UnsavedChangesBelongToTheirConnection) {
   EXPECT_THAT(REFUSAL_OF(first.admin(Save)), HasSubstr("changed"));
   EXPECT_EQ(descriptionAt(second), "second");
   EXPECT_STREQ(first.admin(GetAttributesOfThisService).attributes.text(20), "Agent");
+}
+
+TEST(Manager, WhatAClientHasGivenUpIsNotDoneLater) {
+  const Installation site("26=1");
+  const ServiceProcess agent = site.start("Agent");
+  Tool client(agent.address);
+  client.admin(AddValues, 2, named("Local"), AttributeList().add(30, "late"));
+  agent.signal(SIGSTOP);
+  auto save = std::async(std::launch::async, [&] { return REFUSAL_OF(client.admin(Save)); });
+  hangUpOn(agent.address, save);
+  EXPECT_NE(save.get(), "");
+  agent.signal(SIGCONT);
+  // The agent has a seat for one.
+  EXPECT_TRUE(eventually([&] { return REFUSAL_OF(Tool(agent.address)).empty(); }));
+  EXPECT_THAT(platform::readFile(site.file), Not(HasSubstr("late")));
 }
 
 TEST(Manager, StartsAndStopsServicesWhichOutliveIt) {
