@@ -69,11 +69,9 @@ bool isInsertValueNull(const SqlStmtNode& source, int position) {
   });
 }
 
-void validateInsertStatement(Validation& v, Scope& scope) {
-  SqlStmtNode& source = *scope.stmt.source;
+// Binds the columns that the INSERT names. Without a list, all but the pseudo columns are meant.
+void bindInsertColumns(Validation& v, const Scope& scope, SqlTableNode& table) {
   SqlColList& targets = scope.stmt.insertColumns;
-  validateSingleStatement(v, source);
-  SqlTableNode& table = bindTarget(v, scope);
   for (int i = 0; i < targets.size(); ++i) {
     bindTargetColumn(v, scope, *targets[i], i);
     for (int earlier = 0; earlier < i; ++earlier) {
@@ -81,19 +79,35 @@ void validateInsertStatement(Validation& v, Scope& scope) {
         failWithText(Message::General,
                      formatted("Column <%ls> is named more than once.", targets[i]->name));
     }
-    if (targets[i]->isPseudo() && !isInsertValueNull(source, i)) {
+    if (targets[i]->isPseudo() && !isInsertValueNull(*scope.stmt.source, i)) {
       fail(Message::PseudoColumnAsTarget, targets[i]->name);
     }
   }
-  // Without a list of columns, all but the pseudo columns are meant.
-  if (targets.empty()) {
-    for (SqlColNode* column : table.columns) {
-      if (column->isPseudo()) continue;
-      column->usage = kUsedInResult;
-      column->resultPosition = targets.size();
-      targets.append(v.tree, v.tree.make<SqlColNode>(*column));
+  if (!targets.empty()) return;
+  for (SqlColNode* column : table.columns) {
+    if (column->isPseudo()) continue;
+    column->usage = kUsedInResult;
+    column->resultPosition = targets.size();
+    targets.append(v.tree, v.tree.make<SqlColNode>(*column));
+  }
+}
+
+// A column that is left out must be able to do without a value.
+void requireValuesForNotNull(const SqlTableNode& table) {
+  for (const SqlColNode* column : table.columns) {
+    if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
+        !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
+      fail(Message::MissingValueForNotNull, column->name);
     }
   }
+}
+
+void validateInsertStatement(Validation& v, Scope& scope) {
+  SqlStmtNode& source = *scope.stmt.source;
+  const SqlColList& targets = scope.stmt.insertColumns;
+  validateSingleStatement(v, source);
+  SqlTableNode& table = bindTarget(v, scope);
+  bindInsertColumns(v, scope, table);
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
   // A group has the type by which its rows were put together, and a UNION that of all its members.
@@ -110,13 +124,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
         describeMarker(item.value->value->param, item.column->type);
     }
   }
-  for (const SqlColNode* column : table.columns) {
-    // A column that is left out must be able to do without a value.
-    if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
-        !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
-      fail(Message::MissingValueForNotNull, column->name);
-    }
-  }
+  requireValuesForNotNull(table);
 }
 
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
