@@ -232,6 +232,17 @@ TEST(Setup, EachOfTwoSheetsWritesOnlyWhatItsUserHasChanged) {
   EXPECT_EQ(settings.content(), before);
 }
 
+TEST(Setup, ANewDataSourceReplacesAllValuesOfAnOldOneOnlyIfTheUserAgrees) {
+  const Settings& settings = Settings::reset(kOld);
+  const std::string before = settings.content();
+  BaseSetup setup(ODBC_ADD_DSN, "Ours", nullptr);
+  EXPECT_EQ(saveAs(setup, "Old").kind, Kind::kExistsAlready);
+  EXPECT_EQ(settings.content(), before);
+  EXPECT_EQ(saveAs(setup, "Old", {{field::kMayReplace, ""}}).kind, Kind::kSaved);
+  EXPECT_THAT(settings.content(),
+              testing::StartsWith("[Old] Driver=Ours Host= WorkArounds=8 TranslationDll=/t.so "));
+}
+
 // Editors and odbcinst don't wait for a setup.
 TEST(Setup, WhatAnotherProgramWritesMeanwhileIsKept) {
   const Settings& settings = Settings::reset(kOld);
