@@ -40,9 +40,11 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
   if (successor.st_uid != old.st_uid)
     rights[{ACL_USER, old.st_uid}] = rights[{ACL_USER_OBJ, kNoId}];
   if (successor.st_gid != old.st_gid) {
-    // Where nobody else has any either, a group without rights needn't take up room.
+    // A group that may read and write no more and no less than everybody needn't take up room.
     const std::uint16_t ofGroup = rights[{ACL_GROUP_OBJ, kNoId}];
-    if (ofGroup || rights[{ACL_OTHER, kNoId}]) rights[{ACL_GROUP, old.st_gid}] |= ofGroup;
+    const int beyondLimit = ofGroup & ~rights[{ACL_MASK, kNoId}];
+    if (((ofGroup ^ rights[{ACL_OTHER, kNoId}]) | beyondLimit) & (ACL_READ | ACL_WRITE))
+      rights[{ACL_GROUP, old.st_gid}] |= ofGroup;
     // Its members may be in any of the other groups, too, and be kept out by that.
     std::uint16_t ofAll = rights[{ACL_OTHER, kNoId}];
     for (const auto& [holder, granted] : rights)

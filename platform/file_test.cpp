@@ -93,7 +93,11 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kTeam = 4713;
   constexpr uint16_t kBoth = ACL_READ | ACL_WRITE;
-  for (const uint32_t ownersGroup : {kTeam, kOwner}) {
+  const struct {
+    uint32_t ownersGroup;
+    uint16_t ofGroup, ofAll;
+  } cases[] = {{kTeam, kBoth, 0}, {kOwner, 0, 0}, {kOwner, ACL_READ, ACL_READ}};
+  for (const auto& [ownersGroup, ofGroup, ofAll] : cases) {
     const TemporaryFolder folder;
     const std::string path = folder.write("table", "old");
     std::string list;
@@ -106,10 +110,10 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
       add(posix_acl_xattr_header{POSIX_ACL_XATTR_VERSION});
       add(posix_acl_xattr_entry{ACL_USER_OBJ, kBoth, kNoId});
       for (uint32_t i = 0; i < names; ++i) add(posix_acl_xattr_entry{ACL_USER, kBoth, 10'000 + i});
-      add(posix_acl_xattr_entry{ACL_GROUP_OBJ, ownersGroup == kTeam ? kBoth : uint16_t{0}, kNoId});
+      add(posix_acl_xattr_entry{ACL_GROUP_OBJ, ofGroup, kNoId});
       add(posix_acl_xattr_entry{ACL_GROUP, kBoth, kTeam});
       add(posix_acl_xattr_entry{ACL_MASK, kBoth, kNoId});
-      add(posix_acl_xattr_entry{ACL_OTHER, 0, kNoId});
+      add(posix_acl_xattr_entry{ACL_OTHER, ofAll, kNoId});
     } while (setxattr(path.c_str(), kAccessListAttribute, list.data(), list.size(), 0) != 0 &&
              --names > 0);
     if (names == 0) GTEST_SKIP() << "This file system has no access control lists.";
@@ -121,7 +125,7 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
     }
     const FileStatus status = FileStatus::of(path);
     EXPECT_EQ(status.st_uid, kColleague);
-    EXPECT_EQ(status.st_mode & ACCESSPERMS, 0660u) << "of group " << ownersGroup;
+    EXPECT_EQ(status.st_mode & ACCESSPERMS, 0660u | ofAll) << "of group " << ownersGroup;
   }
 }
 
