@@ -29,7 +29,8 @@ using platform::BootClock, std::chrono::system_clock;
 
 constexpr auto kQuiet = 10s;      // by our own clock
 constexpr auto kLongQuiet = 60s;  // by the server's
-constexpr auto kSurelyOurs = kQuiet / 2;
+// What a slow connection may take to read the file and write it.
+constexpr auto kSurelyOurs = kQuiet - 1s;
 // For a machine that has just found the folder to be its own, and what it needn't ask again for.
 constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
 
