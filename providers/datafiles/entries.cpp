@@ -25,10 +25,12 @@ struct Connection {
 
 Connection& connectionOf(IP_HDBC self) { return *static_cast<Connection*>(self); }
 
-// Runs an entry's work, so that nothing is printed and no exception leaves.
+// Runs an entry's work with texts in UTF-8, whatever the application has for its own data files,
+// and so that nothing is printed and no exception leaves.
 template <typename Work>
 int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
   const QuietErrors quiet;
+  const ThreadEncoding utf8("UTF-8");
   try {
     return work();
   } catch (const Refusal& refusal) {
@@ -58,12 +60,7 @@ int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
 
 }  // namespace
 
-int LFIP_init(int, XM_TREE, IP_HENV*) {
-  // Once only: another service of the process may be opening a file at this moment.
-  [[maybe_unused]] static const int mode = SetUTF8mode(1);
-  return DAM_SUCCESS;
-}
-
+int LFIP_init(int, XM_TREE, IP_HENV*) { return DAM_SUCCESS; }
 int LFIP_exit(IP_HENV) { return DAM_SUCCESS; }
 int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }

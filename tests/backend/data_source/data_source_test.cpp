@@ -125,8 +125,7 @@ class DataSource : public testing::Test {
     return count;
   }
 
-  // The provider switches this mode on for good, so the tests never switch it off.
-  const int utf8 = SetUTF8mode(1);
+  const int utf8 = SetUTF8mode(1);  // for the files that the tests write
   const platform::TemporaryFolder folder;
   const std::string files = folder.pathOf("files");
 };
@@ -260,8 +259,8 @@ TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
 }
 
 TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
+  const InEncoding cyrillic("windows-1251");  // in which the application goes on
   {
-    const InEncoding cyrillic("windows-1251");
     const auto file = newFile(pathOf("t.sav"), {});
     addVariable(*file, "s", 12).SetMissingValues(active("отказ").c_str(), active("не м").c_str());
     addVariable(*file, "essay", 20'000);
@@ -279,6 +278,7 @@ TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
   for (const char* query : {"SELECT essay FROM t", "SELECT MAX(LENGTH(essay)) FROM t",
                             "SELECT s FROM t WHERE essay LIKE '%x'"})
     EXPECT_THAT(session.failure(query), AllOf(HasSubstr("22001"), HasSubstr("case 3 of")));
+  EXPECT_FALSE(qUTF8mode());
 }
 
 TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
