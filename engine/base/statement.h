@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "engine/base/connection.h"
@@ -90,12 +89,14 @@ struct DamStmt {
 };
 
 // While the provider describes tables for `statement`. It knows only the connection then, and has
-// to stop for the statement's sake.
+// to stop for the statement's sake. Of nested ones, as for a view's query, the user's counts, which
+// alone can be cancelled.
 class DescribingTables {
  public:
   explicit DescribingTables(DamStmt& statement)
-      : describedFor_(statement.connection.describedFor),
-        outer_(std::exchange(describedFor_, &statement)) {}
+      : describedFor_(statement.connection.describedFor), outer_(describedFor_) {
+    if (!outer_) describedFor_ = &statement;
+  }
   DescribingTables(const DescribingTables&) = delete;
   ~DescribingTables() { describedFor_ = outer_; }
 

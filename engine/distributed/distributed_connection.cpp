@@ -233,6 +233,7 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
 }
 
 void DistributedConnection::setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) {
+  const DescribingTables describing(statement);
   TRACE(TM_CALL, "damdqp_set_view_info() called.");
   view.viewText = {tree, translatedViewQuery(statement, view)};
   view.flags |= kTableWholeViewText;

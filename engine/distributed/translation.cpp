@@ -164,6 +164,8 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
     validateStatement(statement_, tree_, query);
   });
   if (valid) return;
+  // A cancel or a time-out is no fault of the view's.
+  if (connection.describedFor && connection.describedFor->isAskedToStop()) throw Failure{};
   std::string message = formatted("Invalid definition for View:<%ls>.", view);
   if (errors.size() > known) message += " " + errors[known].text;
   errors.resize(known);

@@ -458,9 +458,9 @@ TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
   const auto maria = sqltest::openOdbc(servers().connectString("maria"));
   ASSERT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
   ASSERT_FALSE(maria->run("LOCK TABLES t WRITE").error);
-  connect(servers().sections());
-  for (const char* sql :
-       {"SELECT a FROM pg.t", "SELECT a FROM maria.t", "SELECT column_name FROM LF_COLUMNS"}) {
+  connect(servers().sections() + "[View v]\nQuery=SELECT a FROM pg.t");
+  for (const char* sql : {"SELECT a FROM pg.t", "SELECT a FROM maria.t", "SELECT a FROM v",
+                          "SELECT column_name FROM LF_COLUMNS"}) {
     support::Statement query(*connection);
     query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
                                                  nullptr, 0, 1));
