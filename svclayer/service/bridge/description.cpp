@@ -148,7 +148,11 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   const std::u16string name(platform::viewOf(column.name));
   const auto [type, travelsAsUtf8] = columnTypeOf(database, column);
   const std::u16string engineTypeName = columnText(engine, position, LFDS_COL_ATTR_TYPE_NAME);
-  const TypeInfoRow* row = logon.database->types->find(column.type, engineTypeName);
+  // Another database's texts are wide, but are called VARCHAR, as in the catalog. That is a name
+  // which programs know: PHP's ADOdb takes a WVARCHAR for a number, and would store 0.
+  const bool isCalledNarrow = column.type == LFDS_TYPE_WVARCHAR && engineTypeName == u"VARCHAR";
+  const TypeInfoRow* row = logon.database->types->find(
+      isCalledNarrow ? int16_t{LFDS_TYPE_VARCHAR} : column.type, engineTypeName);
   const bool isQuoted = isText(type) || isBinary(type);
   if (type != clientTypeOf(column.type))
     SERVICE_TRACE(database.logon.trace, kTraceWarning,

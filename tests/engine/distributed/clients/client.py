@@ -110,6 +110,10 @@ class Clients(unittest.TestCase):
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="orders")],
                          [None, None, None, "'", "'"])
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="regions")], ["'"] * 4)
+        # PHP's ADOdb goes by the name of a result's column, and would store 0 in a WVARCHAR.
+        code = 'echo odbc_field_type(odbc_exec(odbc_connect("all", "", ""), "SELECT name FROM customers"), 1);'
+        php = subprocess.run(["php", "-r", code], capture_output=True, text=True)
+        self.assertEqual(php.stdout, "VARCHAR", php.stderr)
         self.assertEqual([k.column_name for k in cursor.primaryKeys("customers")], ["id"])
         for side in ({"table": "regions"}, {"foreignTable": "orders"}):
             self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],
