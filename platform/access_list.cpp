@@ -40,16 +40,19 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
   if (successor.st_uid != old.st_uid)
     rights[{ACL_USER, old.st_uid}] = rights[{ACL_USER_OBJ, kNoId}];
   if (successor.st_gid != old.st_gid) {
-    // A group that may read and write no more and no less than everybody needn't take up room.
+    // The members of a group may be in any of the others, too, and be kept out by that.
+    const auto ofAll = [&] {
+      std::uint16_t least = rights[{ACL_OTHER, kNoId}];
+      for (const auto& [holder, granted] : rights)
+        if (holder.first == ACL_GROUP) least &= granted;
+      return least;
+    };
+    // One that may read and write no more and no less than they and everybody needn't take up room.
     const std::uint16_t ofGroup = rights[{ACL_GROUP_OBJ, kNoId}];
-    const int beyondLimit = ofGroup & ~rights[{ACL_MASK, kNoId}];
-    if (((ofGroup ^ rights[{ACL_OTHER, kNoId}]) | beyondLimit) & (ACL_READ | ACL_WRITE))
-      rights[{ACL_GROUP, old.st_gid}] |= ofGroup;
-    // Its members may be in any of the other groups, too, and be kept out by that.
-    std::uint16_t ofAll = rights[{ACL_OTHER, kNoId}];
-    for (const auto& [holder, granted] : rights)
-      if (holder.first == ACL_GROUP) ofAll &= granted;
-    rights[{ACL_GROUP_OBJ, kNoId}] = ofAll;
+    const int differing = (ofGroup ^ rights[{ACL_OTHER, kNoId}]) | (ofGroup ^ ofAll()) |
+                          (ofGroup & ~rights[{ACL_MASK, kNoId}]);
+    if (differing & (ACL_READ | ACL_WRITE)) rights[{ACL_GROUP, old.st_gid}] |= ofGroup;
+    rights[{ACL_GROUP_OBJ, kNoId}] = ofAll();
   }
 
   for (const auto& [holder, granted] : rights) {
