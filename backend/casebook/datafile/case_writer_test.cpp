@@ -424,6 +424,7 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
 
   save("UTF-8", [](auto& file) {  // texts that their fields have cut within a character
     file.GetVariable(0).SetMissingValues("Gartenbü");
+    file.GetVariable(0).SetLabel((std::string(118, '-') + "\xE2\x80").c_str());
     DSDocument note;
     note.AddLine(std::string(79, '-') + "\xC3");
     note.AddLine("\xBC");

@@ -21,10 +21,14 @@ using namespace casebook;
 
 namespace {
 
-// A long text may have been cut within its last character.
+// A long text may have been cut within its last character. A short one in a code page may end like
+// that, as "Café" does.
 bool mayBeUtf8(std::string_view text) {
+  constexpr std::size_t kShortestField = 60;  // to which programs cut labels
   const std::string_view whole = text.substr(0, platform::completeLength(text));
-  return platform::isValidUtf8(platform::asciiLength(whole) < whole.size() ? whole : text);
+  const bool mayBeCut =
+      text.size() >= kShortestField || platform::asciiLength(whole) < whole.size();
+  return platform::isValidUtf8(mayBeCut ? whole : text);
 }
 
 // The bytes of a text don't tell its encoding for certain. But hardly any text in a code page is
