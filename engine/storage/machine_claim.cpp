@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <random>
 #include <sstream>
 #include <thread>
@@ -109,8 +110,10 @@ bool MachineClaim::isFree(const std::string& note) {
 }
 
 // What the other machine may still send finds neither the file nor its successor. Where the system
-// refuses the copy, the file stays as it is.
-void MachineClaim::disarm(const std::string& note) const {
+// refuses the copy, the file stays as it is. A large one takes long to copy, and is ours meanwhile,
+// like any that we write.
+void MachineClaim::disarm(const std::string& note) {
+  constexpr uint64_t kPiece = 1 << 20;
   std::istringstream words(note);
   std::string word, name;
   words >> word >> word >> word >> std::ws;
@@ -123,11 +126,18 @@ void MachineClaim::disarm(const std::string& note) const {
   try {
     for (const std::string& other : platform::listFolder(home))
       if (other.starts_with(platform::kDraftName)) unlink(platform::joinPath(home, other).c_str());
-    const platform::File file = platform::tryOpenBeneath(folder_, name);
+    // To be written, as no link may lead to a file that we alone could change.
+    const platform::File file = platform::tryOpenBeneath(folder_, name, O_RDWR);
     if (!file) return;
     platform::Successor copy(file.descriptor(), path);
-    platform::copyBytes(file.descriptor(), copy.file().descriptor(), 0, file.size());
-    copy.takeOver(nullptr, true);
+    for (uint64_t at = 0, end; at < file.size(); at = end) {
+      if (!confirm(name)) return;
+      end = std::min(at + kPiece, file.size());
+      platform::copyBytes(file.descriptor(), copy.file().descriptor(), at, end);
+      copy.file().sync();  // what waits to be sent could take longer than others leave us
+    }
+    copy.prepare();
+    if (confirm(name)) copy.takeOver(nullptr, true);
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s could not be copied: %s", path, error.what());
   }
@@ -138,28 +148,20 @@ bool MachineClaim::tryTake() {
   if (now < nextLook_) return rival_.empty();
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
+  if (!isFree(note)) return false;
+  write();
   if (!isOurs(note)) {
-    if (!isFree(note)) return false;
-    write();
     std::this_thread::sleep_for(kTimeForAStep);
     if (!isOurs(read())) return false;
     disarm(note);
   }
-  write();
   rival_.clear();
   return true;
 }
 
 bool MachineClaim::tryEnd() {
-  const auto now = BootClock::now();
-  if (now < nextLook_) return false;
-  nextLook_ = now + kBetweenReads;
-  const std::string note = read();
-  if (!isFree(note)) return false;
+  if (!tryTake() || !isOurs(read())) return false;
   open(path_).resize(0);
-  std::this_thread::sleep_for(kTimeForAStep);
-  if (!read().empty()) return false;
-  disarm(note);
   return true;
 }
 

@@ -43,7 +43,7 @@ class MachineClaim {
   bool hasLongBeenQuiet() const;
   std::string read() const;
   void write() const;
-  void disarm(const std::string& note) const;
+  void disarm(const std::string& note);
 
   const std::string path_, folder_, identity_;
   std::string rival_, seen_;

@@ -247,6 +247,41 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemAMachineThatWakesUpUndoesNot
   }
 }
 
+// A large one takes longer than machines wait for a quiet one.
+TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemNobodyAddsToAFileThatIsCopiedForATakeover) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  db.folder.write(".change", "gone 1 1 t.csv\n");
+  const timespec then{time(nullptr) - 1000, 0}, times[] = {then, then};
+  utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  const platform::TemporaryFolder client;
+  client.write("boot_id", "client");
+  std::string refusal;
+  beforeRename = [&] {
+    loseLocks();
+    memory = client.path();
+    kindOfServer = FUSE_SUPER_MAGIC;
+    std::thread([&] {
+      support::Engine engine;
+      support::Connection connection(engine, {.folder = db.folder.path()});
+      support::Statement insert(connection, "INSERT INTO t VALUES (2)");
+      insert.check(engine.api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                   nullptr, 0, 1));
+      try {
+        insert.execute();
+      } catch (const support::EngineError& error) {
+        refusal = error.what();
+      }
+    }).join();
+    memory.clear();
+    kindOfServer = NFS_SUPER_MAGIC;
+  };
+  db.execute("INSERT INTO t VALUES (3)");
+  EXPECT_THAT(refusal, HasSubstr("held the lock"));
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "3"));
+}
+
 // The server has given the lock to another machine meanwhile, which has added a row.
 TEST(StoreOfSeveralMachines, AMachineThatHasSleptChangesNothing) {
   const struct {
