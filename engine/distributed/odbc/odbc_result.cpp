@@ -16,22 +16,22 @@ constexpr size_t kShownOfValue = 64;  // in a message
 
 class OdbcResult final : public DatabaseResult {
  public:
-  OdbcResult(const OdbcSession& session, DatabaseCall& call)
+  OdbcResult(OdbcSession& session, DatabaseCall& call)
       : session_(session),
         owner_(call.statement()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
-        parameters_(handle_, call.parameters, session.dialect) {
+        parameters_(handle_, call.parameters, *session.dialect) {
     const auto execute = [&] {
-      return session.dialect.encoding == Dialect::Encoding::kUtf8
+      return session.dialect->encoding == Dialect::Encoding::kUtf8
                  ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
                  : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
     };
     countFailure([&] {
-      noticeCollations(handle_, session.dialect,
+      noticeCollations(handle_, *session.dialect,
                        [&] { runStatement([&] { return columnCount() > 0; }, execute); });
     });
     SQLLEN rows = 0;
-    if (session.dialect.failuresEndCursors) odbc().RowCount(handle_, &rows);
+    if (session.dialect->failuresEndCursors) odbc().RowCount(handle_, &rows);
     isCursor_ = rows < 0;
     knownFailures_ = session.failures;
   }
@@ -113,7 +113,7 @@ class OdbcResult final : public DatabaseResult {
     const SQLRETURN status = session_.lockWait.run(
         handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
     const bool done = handle_.check(status);
-    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures) {
+    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
       const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
       if (!hasEffect()) handle_.fail(warnings);
     }
@@ -125,7 +125,7 @@ class OdbcResult final : public DatabaseResult {
   // The type of a text that the driver gives.
   SQLLEN typeOfText(int column) {
     SQLLEN type = SQL_VARCHAR;
-    if (!session_.dialect.storesAnything) {
+    if (!session_.dialect->storesAnything) {
       handle_.check(
           odbc().ColAttributeW(handle_, column, SQL_DESC_CONCISE_TYPE, nullptr, 0, nullptr, &type));
     }
@@ -133,7 +133,7 @@ class OdbcResult final : public DatabaseResult {
   }
 
   bool isFetchedAsText(XoType type) const {
-    const Dialect& dialect = session_.dialect;
+    const Dialect& dialect = *session_.dialect;
     if (dialect.storesAnything) return fixedSize(type);
     return isDateTime(type) && std::ranges::count(dialect.fetchedAsText, type) > 0;
   }
@@ -145,13 +145,13 @@ class OdbcResult final : public DatabaseResult {
     size_t rowBytes = 1;
     for (const DatabaseCall::Column& column : call.columns) {
       const bool asText = isFetchedAsText(column.fetchedAs);
-      const bool narrowed = session_.dialect.exchangesUtf8 && isWideText(column.fetchedAs);
+      const bool narrowed = session_.dialect->exchangesUtf8 && isWideText(column.fetchedAs);
       const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
       const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(columns_.size() + 1) : 0;
       const bool padded =
-          !session_.dialect.unpadsItself && (driversType == SQL_CHAR || driversType == SQL_WCHAR);
-      const bool capitalized = driversType == SQL_GUID && session_.dialect.showsSmallUuids;
+          !session_.dialect->unpadsItself && (driversType == SQL_CHAR || driversType == SQL_WCHAR);
+      const bool capitalized = driversType == SQL_GUID && session_.dialect->showsSmallUuids;
       const size_t width = cType.bytes ? cType.bytes : kRoomForNumber;
       const bool limited = !isText(type) && !isBinary(type) && !isDecimal(type);
       if (limited && boundCount_ == columns_.size()) {
@@ -206,7 +206,7 @@ class OdbcResult final : public DatabaseResult {
                      [](char c) { return c >= 'A' && c <= 'F' ? c | ' ' : c; });
       data = own;
     }
-    if (session_.dialect.exchangesUtf8 && isText(column.type) &&
+    if (session_.dialect->exchangesUtf8 && isText(column.type) &&
         !platform::isValidUtf8({data, bytes})) {
       failWithText(
           Message::General,
@@ -218,7 +218,7 @@ class OdbcResult final : public DatabaseResult {
       return fetchedValue(column.type, data, bytes, arena);
     std::string text(data, bytes);
     // PostgreSQL's driver writes decimals with the point of the application's locale.
-    if (isDecimal(column.type) && !session_.dialect.storesAnything)
+    if (isDecimal(column.type) && !session_.dialect->storesAnything)
       std::ranges::replace(text, *std::localeconv()->decimal_point, '.');
     if (const std::optional<Value> value = valueOfText(column.type, text, arena)) return *value;
     failWithValue(column, {data, bytes});
@@ -231,7 +231,7 @@ class OdbcResult final : public DatabaseResult {
     throw Failure{};
   }
 
-  const OdbcSession session_;
+  OdbcSession& session_;
   DamStmt& owner_;
   // The driver may write to these for as long as the handle lives.
   std::vector<Column> columns_;
@@ -248,7 +248,7 @@ class OdbcResult final : public DatabaseResult {
 
 }  // namespace
 
-std::unique_ptr<DatabaseResult> openOdbcResult(const OdbcSession& session, DatabaseCall& call) {
+std::unique_ptr<DatabaseResult> openOdbcResult(OdbcSession& session, DatabaseCall& call) {
   return std::make_unique<OdbcResult>(session, call);
 }
 

@@ -4,39 +4,11 @@
 // their word.
 #pragma once
 
-#include "engine/distributed/odbc/cancel_watch.h"
-#include "engine/distributed/odbc/lock_wait.h"
-#include "engine/distributed/providers.h"
+#include "engine/distributed/odbc/odbc_session.h"
 
 namespace engine {
 
-// What a result needs of its connection, which outlives it.
-struct OdbcSession {
-  const std::u16string& database;
-  const OdbcHandle& connection;
-  CancelWatch& watch;
-  const Dialect& dialect;
-  LockWait lockWait;
-  int& failures;  // of texts on the connection
-};
-
-// Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.
-template <class Work>
-void noticeCollations(const OdbcHandle& statement, const Dialect& dialect, Work work) {
-  try {
-    work();
-  } catch (const Failure&) {
-    const int error = statement.nativeError();
-    if ((error && std::ranges::count(dialect.collationErrors, error)) ||
-        (!dialect.untranslatable.empty() &&
-         statement.diagnostics().sqlState == dialect.untranslatable)) {
-      throw CollationFailure{};
-    }
-    throw;
-  }
-}
-
 // Executes the text of `call`.
-std::unique_ptr<DatabaseResult> openOdbcResult(const OdbcSession& session, DatabaseCall& call);
+std::unique_ptr<DatabaseResult> openOdbcResult(OdbcSession& session, DatabaseCall& call);
 
 }  // namespace engine

@@ -1,0 +1,35 @@
+// What a database's catalog, or its driver, says of its tables and procedures. Where drivers leave
+// something out, a query that returns no rows shows it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/distributed/odbc/odbc_session.h"
+
+namespace engine {
+
+// Its functions are those of the same names in DamDbIpInterface.
+class OdbcCatalog {
+ public:
+  using Name = DamDbIpInterface::Name;
+
+  explicit OdbcCatalog(OdbcSession& session) : session_(session) {}
+
+  std::vector<std::u16string> tables();
+  std::vector<CatalogColumn> columns(Name table);
+  std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
+  std::vector<CatalogIndexColumn> indexes(Name table);
+  std::vector<CatalogKeyColumn> primaryKey(Name table);
+  std::vector<CatalogKeyColumn> foreignKeys(Name table, bool ofReferringTable);
+  std::vector<std::u16string> procedures();
+  std::vector<CatalogColumn> procedureColumns(Name procedure);
+
+ private:
+  void addSizesOfResult(Name table, std::vector<TextRow>& rows);
+  void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
+
+  OdbcSession& session_;
+};
+
+}  // namespace engine

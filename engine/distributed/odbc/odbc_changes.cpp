@@ -1,0 +1,137 @@
+#include "engine/distributed/odbc/odbc_changes.h"
+
+#include <algorithm>
+
+#include "engine/distributed/odbc/odbc_values.h"
+
+namespace engine {
+namespace {
+
+// That a change passes on.
+constexpr size_t kMostWarnings = 10;
+
+}  // namespace
+
+// A driver may refuse to disconnect within a transaction.
+OdbcChanges::~OdbcChanges() {
+  if (inTransaction_) succeeds([&] { rollBack(); });
+}
+
+int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
+  // A single text of our own kind is whole or nothing by itself, and without a transaction, whose
+  // end would close the results that are open.
+  const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
+                       changes.front().parameters.size() == 1;
+  endOpenTransaction();
+  if (!isWhole) {
+    session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+    inTransaction_ = true;
+  }
+  const size_t knownErrors = currentErrors().size();
+  int64_t rows = 0;
+  std::vector<OdbcHandle::Diagnostics> warnings;
+  bool mixesCollations = false;
+  const bool committed = succeeds([&] {
+    try {
+      for (const Change& change : changes) execute(owner, change, rows, warnings);
+    } catch (const CollationFailure&) {
+      mixesCollations = true;
+      throw;
+    }
+    if (isWhole) return;
+    session_.connection.check(session_.lockWait.run(
+        session_.connection, [&] { return endTransaction(SQL_COMMIT); },
+        [&] { owner.checkCancelAndTimeout(); }));
+  });
+  if (committed) {
+    inTransaction_ = inTransaction_ && !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
+    for (const auto& [sqlState, text] : warnings)
+      addErrorWithState(sqlState.starts_with("01") ? sqlState : "01000", text);
+    return rows;
+  }
+  bool undone = true;
+  if (inTransaction_) succeeds([&] { undone = rollBack(); });
+  if (!undone) {
+    // In the first error, which is all that an ODBC client sees.
+    currentErrors().at(knownErrors).text +=
+        formatted(" (%s before that, which stays so, as the table has no transactions.)",
+                  rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
+                           : "Rows were changed");
+  } else if (mixesCollations) {
+    throw CollationFailure{};
+  }
+  throw Failure{};
+}
+
+void OdbcChanges::endOpenTransaction() {
+  if (inTransaction_) rollBack();
+}
+
+void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,
+                          std::vector<OdbcHandle::Diagnostics>& warnings) {
+  const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+  noticeCollations(handle, *session_.dialect,
+                   [&] { executeForEach(owner, handle, change, total, warnings); });
+}
+
+void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const Change& change,
+                                 int64_t& total, std::vector<OdbcHandle::Diagnostics>& warnings) {
+  handle.check(session_.prepare(handle, change.text));
+  const auto check = [&] { owner.checkCancelAndTimeout(); };
+  const auto execute = [&] {
+    return session_.watch.run(owner, handle, [&] { return odbc().Execute(handle); });
+  };
+  for (const std::vector<Value>& values : change.parameters) {
+    check();
+    const BoundParameters bound(handle, values, *session_.dialect);
+    const SQLRETURN status = session_.lockWait.run(handle, execute, check);
+    if (!handle.check(status)) continue;
+    const bool warned = status == SQL_SUCCESS_WITH_INFO;
+    const OdbcHandle::Diagnostics said = warned ? handle.diagnostics() : OdbcHandle::Diagnostics();
+    SQLLEN rows = 0;
+    handle.check(odbc().RowCount(handle, &rows));
+    if (warned && rows <= 0 && session_.dialect->warnsOfFailures) handle.fail(said);
+    if (warned && warnings.size() < kMostWarnings &&
+        !std::ranges::count(warnings, said.text, &OdbcHandle::Diagnostics::text)) {
+      warnings.push_back(said);
+    }
+    total += std::max<SQLLEN>(rows, 0);
+  }
+}
+
+bool OdbcChanges::rollBack() {
+  const OdbcHandle& connection = session_.connection;
+  SQLRETURN status = endTransaction(SQL_ROLLBACK);
+  if (!SQL_SUCCEEDED(status)) {
+    // SQLite has ended it by itself, after an interrupt or on a full disk. Its driver goes on to
+    // take it for open, and would report every later change as failed, until one has ended.
+    if (session_.dialect->endsTransactions) {
+      const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &connection);
+      handle.check(odbc().ExecDirect(handle, argument(std::string("BEGIN")), SQL_NTS));
+    }
+    connection.check(status = endTransaction(SQL_ROLLBACK));
+  }
+  const bool undone = status == SQL_SUCCESS && !hasKeptRows();
+  // This would commit what a failed rollback has left.
+  connection.check(setAutocommit(SQL_AUTOCOMMIT_ON));
+  inTransaction_ = false;
+  return undone;
+}
+
+bool OdbcChanges::hasKeptRows() {
+  constexpr int kCode = 2, kSomeTablesNotRolledBack = 1196;
+  if (!session_.dialect->listsWarnings) return false;
+  return std::ranges::any_of(session_.rowsOf(u"SHOW WARNINGS"), [](const TextRow& row) {
+    return row.number(kCode) == kSomeTablesNotRolledBack;
+  });
+}
+
+SQLRETURN OdbcChanges::endTransaction(SQLSMALLINT how) {
+  return odbc().EndTran(SQL_HANDLE_DBC, session_.connection, how);
+}
+
+SQLRETURN OdbcChanges::setAutocommit(uintptr_t mode) {
+  return odbc().SetConnectAttr(session_.connection, SQL_ATTR_AUTOCOMMIT, numberArgument(mode), 0);
+}
+
+}  // namespace engine

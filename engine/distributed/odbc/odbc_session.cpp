@@ -1,0 +1,161 @@
+#include "engine/distributed/odbc/odbc_session.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/distributed/odbc/connection_end.h"
+#include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/sql_writer.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using platform::toUtf16;
+
+// How long a second connection may take to be made, through which a statement is cancelled.
+constexpr int kSecondsToConnect = 5;
+
+const OdbcHandle& usingOdbc3(const OdbcHandle& environment) {
+  environment.check(
+      odbc().SetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, numberArgument(SQL_OV_ODBC3), 0));
+  return environment;
+}
+
+}  // namespace
+
+int64_t TextRow::number(size_t column) const {
+  return std::atoll(platform::toUtf8(text(column)).c_str());
+}
+
+OdbcSession::OdbcSession(const std::u16string& database)
+    : database(database),
+      environment(SQL_HANDLE_ENV, this->database),
+      connection(SQL_HANDLE_DBC, this->database, &usingOdbc3(environment)) {}
+
+OdbcSession::~OdbcSession() { endConnection(connection.release(), environment.release()); }
+
+// ---- Connecting
+
+void OdbcSession::connect(const ConnectionInformation& information) {
+  logOnAndFindDialect(information.connectString);
+  if (!dialect->askUnicode.empty() && answerTo(dialect->askUnicode) != u"1") {
+    odbc().Disconnect(connection);
+    logOn(information.connectString + std::string(dialect->unicodeWords));
+  }
+  if (!dialect->sessionSetup.empty()) rowsOf(toUtf16(dialect->sessionSetup));
+  takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
+  enterSchema(information.schema);
+  if (!dialect->askSession.empty()) prepareOtherCancel(information.connectString);
+  // Only now, since a database whose connect is cancelled would stay out of reach.
+  user_ = information.user;
+}
+
+void OdbcSession::logOn(const std::string& connectString) const {
+  connection.check(odbc().DriverConnectW(connection, nullptr, argument(toUtf16(connectString)),
+                                         SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+}
+
+// Some dialects need words of their own in the connection string, which may hide behind a DSN whose
+// database it means. So the dialect is guessed, and a wrong guess costs a second connect.
+void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
+  const std::string words = platform::toLower(connectString);
+  const auto hasWord = [&](const char* word) { return words.find(word) != words.npos; };
+  // Whoever gives a Timeout wants the driver to wait as long as that. Otherwise SQLite's must be
+  // told not to sleep before it connects, as it sleeps there, too.
+  const bool repeats = !hasWord("timeout=");
+  const auto wordsFor = [&](const Dialect& each) {
+    return std::string(each.wholeResults) + std::string(repeats ? each.shortSleep : "");
+  };
+  const std::string guess = wordsFor(dialectOf(hasWord("sqlite") ? "SQLite" : ""));
+  logOn(guess + connectString);
+  char product[kMaxNameLength] = {};
+  SQLSMALLINT length;
+  connection.check(odbc().GetInfo(connection, SQL_DBMS_NAME, product, sizeof product - 1, &length));
+  dialect = &dialectOf(product);
+  if (wordsFor(*dialect) != guess) {
+    odbc().Disconnect(connection);
+    logOn(wordsFor(*dialect) + connectString);
+  }
+  if (repeats) lockWait.lockedError = dialect->lockedError;
+}
+
+void OdbcSession::enterSchema(const std::u16string& given) {
+  schema = given;
+  if (schema.empty() && !dialect->askSchema.empty()) {
+    schema = answerTo(dialect->askSchema);
+    if (schema.empty())
+      failWithText(Message::General, "Neither its Connect nor a Schema says where its tables are.");
+  } else if (!schema.empty() && !dialect->enterSchema.empty()) {
+    rowsOf(toUtf16(formatted(dialect->enterSchema, quotedForDatabase(schema))));
+  }
+}
+
+void OdbcSession::prepareOtherCancel(const std::string& connectString) {
+  const std::u16string session = answerTo(dialect->askSession);
+  watch.prepareOtherCancel = [name = database, connectString,
+                              cancel = toUtf16(formatted(dialect->cancelSession, session))] {
+    std::function<void()> ready;
+    succeeds([&] {
+      const auto other = std::make_shared<OdbcSession>(name);
+      other->connection.check(odbc().SetConnectAttr(other->connection, SQL_ATTR_LOGIN_TIMEOUT,
+                                                    numberArgument(kSecondsToConnect), 0));
+      other->logOn(connectString);
+      ready = [other, cancel] { succeeds([&] { other->rowsOf(cancel); }); };
+    });
+    return ready;
+  };
+}
+
+// ---- Asking
+
+SQLRETURN OdbcSession::prepare(const OdbcHandle& statement, const std::u16string& text) const {
+  return dialect->encoding == Dialect::Encoding::kUtf8
+             ? odbc().Prepare(statement, argument(platform::toUtf8(text)), SQL_NTS)
+             : odbc().PrepareW(statement, argument(text), SQL_NTS);
+}
+
+SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
+                                  const std::function<SQLRETURN()>& call) {
+  DamStmt* const asker = user_ ? user_->describedFor : nullptr;
+  return lockWait.run(
+      handle, [&] { return asker ? watch.run(*asker, handle, call) : call(); },
+      [&] {
+        if (asker) asker->checkCancelAndTimeout();
+      });
+}
+
+std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask) {
+  const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
+  handle.check(describing(handle, [&] { return ask(handle); }));
+  SQLSMALLINT count = 0;
+  handle.check(odbc().NumResultCols(handle, &count));
+  std::vector<TextRow> rows;
+  std::string bytes;
+  while (count > 0 && handle.check(odbc().Fetch(handle))) {
+    TextRow& row = rows.emplace_back();
+    for (int column = 1; column <= count; ++column) {
+      std::u16string& text = row.values.emplace_back();
+      const bool wide = !dialect->exchangesUtf8;
+      if (!readWhole(handle, column, cTypeOf(wide ? SQL_WVARCHAR : SQL_VARCHAR), bytes)) continue;
+      if (!wide) {
+        text = toUtf16(bytes);
+        continue;
+      }
+      text.resize(bytes.size() / sizeof(char16_t));
+      std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+    }
+  }
+  return rows;
+}
+
+std::vector<TextRow> OdbcSession::rowsOf(const std::u16string& text) {
+  return rowsAfter(
+      [&](SQLHSTMT handle) { return odbc().ExecDirectW(handle, argument(text), SQL_NTS); });
+}
+
+std::u16string OdbcSession::answerTo(std::string_view query) {
+  return rowsOf(toUtf16(query)).at(0).text(1);
+}
+
+}  // namespace engine

@@ -1,0 +1,75 @@
+// A session at a database: its connection, made as the database's dialect needs it, and what all
+// that use it share.
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/distributed/odbc/cancel_watch.h"
+#include "engine/distributed/odbc/lock_wait.h"
+#include "engine/distributed/providers.h"
+
+namespace engine {
+
+// A row of a short answer, such as a catalog function's. Its columns count from 1. NULL is empty.
+struct TextRow {
+  const std::u16string& text(size_t column) const { return values.at(column - 1); }
+  int64_t number(size_t column) const;
+
+  std::vector<std::u16string> values;
+};
+
+struct OdbcSession {
+  explicit OdbcSession(const std::u16string& database);
+  ~OdbcSession();
+
+  void connect(const ConnectionInformation& information);
+
+  SQLRETURN prepare(const OdbcHandle& statement, const std::u16string& text) const;
+  std::vector<TextRow> rowsOf(const std::u16string& text);
+  // The result of `ask`, an ODBC call on the statement that it is given.
+  std::vector<TextRow> rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask);
+  // Makes `call`, an ODBC call on `handle`, for the statement for which tables are described, if
+  // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
+  // show a column's default.
+  SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
+
+  const std::u16string database;
+  OdbcHandle environment, connection;
+  CancelWatch watch;
+  LockWait lockWait;
+  const Dialect* dialect = &dialectOf({});
+  bool takesAllTexts = true;
+  std::u16string schema;
+  int failures = 0;  // of texts on the connection
+
+ private:
+  void logOn(const std::string& connectString) const;
+  void logOnAndFindDialect(const std::string& connectString);
+  void enterSchema(const std::u16string& given);
+  void prepareOtherCancel(const std::string& connectString);
+  // The single value that a query of the dialect gives.
+  std::u16string answerTo(std::string_view query);
+
+  const DamConn* user_ = nullptr;
+};
+
+// Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.
+template <class Work>
+void noticeCollations(const OdbcHandle& statement, const Dialect& dialect, Work work) {
+  try {
+    work();
+  } catch (const Failure&) {
+    const int error = statement.nativeError();
+    if ((error && std::ranges::count(dialect.collationErrors, error)) ||
+        (!dialect.untranslatable.empty() &&
+         statement.diagnostics().sqlState == dialect.untranslatable)) {
+      throw CollationFailure{};
+    }
+    throw;
+  }
+}
+
+}  // namespace engine
