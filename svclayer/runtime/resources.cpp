@@ -10,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/ini_file.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/runtime/errors.h"
 
 using namespace svclayer;
@@ -292,7 +293,7 @@ uint32_t RSC_IRO_Handle_Free(void* backend, ERRLIB_ErrorStack*) {
 uint32_t RSC_IRO_Handle_Open(void* backend, bool* isOpen, uint32_t, ERRLIB_ErrorStack* stack) {
   auto& [path, content] = *static_cast<IniBackend*>(backend);
   return reportingMemory(stack, [&] {
-    platform::File file = platform::File::tryOpen(path);
+    platform::File file = platform::tryOpenShared(path);
     if (!file)
       return pushError(stack, kCRuntimeModule, errno, {path.c_str(), "open"}, "FMGR_File_Open");
     *isOpen = true;

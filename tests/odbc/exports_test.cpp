@@ -57,8 +57,9 @@ TEST(Lists, TheyNameServicesAndDataSourcesOrWhatWentWrong) {
       services(site.folder.write("long.ini", "[Service_0]\nServiceName=" + std::string(300, 'x'))),
       "1|" + std::string(255, 'x'));
   EXPECT_EQ(services(site.file), "1|Local");
-  EXPECT_EQ(services("/no/such.ini"),
-            "0|Error getting service names|The service's configuration file cannot be opened.");
+  for (const char* path : {"/no/such.ini", "/dev/null"})
+    EXPECT_EQ(services(path),
+              "0|Error getting service names|The service's configuration file cannot be opened.");
 
   Tap tap;
   const auto sources = [&](const std::string& host, const char16_t* port, size_t bytes = 4096,
