@@ -9,6 +9,7 @@
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/merge.h"
+#include "admin/snapin/shell/service_engines.h"
 #include "admin/snapin/shell/texts.h"
 #include "platform/text.h"
 #include "svclayer/config/administration.h"
@@ -273,6 +274,25 @@ bool AdminEngine::isSessionLost() const {
   return isLoaded_ && agentSystem_ && (!connection.isConnected() || connection.isBroken());
 }
 
+// One may have been started since it was deleted here. Nothing could stop it later.
+bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntityStore& wanted) {
+  for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
+    const std::string name = service.attributes.text(kServiceName);
+    const AttributeList key = ServiceNames{name}.keys();
+    if (findLikeKey(wanted.at(kBREM_ENTITY_SERVICE), key) ||
+        !ManagementEngine::hasProcess(manager_, name))
+      continue;
+    if (!confirm(textOf(Text::kSaveConfiguration),
+                 withInserts("The Service \"%1\" is running, and your changes remove it.\n"
+                             "Do you want to stop it?",
+                             {name}),
+                 Answer::kNo) ||
+        !ManagementEngine::stopService(manager_, key))
+      return false;
+  }
+  return true;
+}
+
 // Requests name a value by its place, so they are planned on what the manager has now. Others may
 // have changed that, and a save whose session was lost may have taken effect.
 bool AdminEngine::save() {
@@ -289,7 +309,7 @@ bool AdminEngine::save() {
       if (!mayReplace(merged.contested, merged.store, *present)) return false;
       asked = std::exchange(present, read(loadedTypes(), diagnostics));
     }
-    if (!present) return false;
+    if (!present || !stopDeletedServices(*present, merged.store)) return false;
     // Whoever deleted a service has also unregistered it. It comes back as a new one.
     EditHistory history = history_;
     for (const std::string& name : merged.restoredServices)

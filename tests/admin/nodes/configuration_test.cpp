@@ -382,13 +382,25 @@ TEST_F(Nodes, ADeleteThatIsRefusedSaysWhy) {
 
 TEST_F(Nodes, AServiceThatWasStartedMeanwhileIsNotDeleted) {
   connect("remote");
-  askAgent("ServiceStop Local");
-  go({});
-  act({"Refresh"});
-  go({"Local [inactive]"});
-  const support::ServiceProcess local(model, "Local");
+  const auto goToStoppedOne = [&] {
+    askAgent("ServiceStop Local");
+    go({});
+    act({"Refresh"});
+    go({"Local [inactive]"});
+  };
+  goToStoppedOne();
+  const support::ServiceProcess first(model, "Local");
   act({"Delete"}, {box("Delete Service", "is running")});
   EXPECT_EQ(user.shownPath().back(), "Local [active]");
+
+  goToStoppedOne();
+  act({"Delete"}, {box("Delete Service", "Are you sure", "yes")});
+  support::ServiceProcess second(model, "Local");
+  act({"All Tasks", "Save conf"}, {box("Save", "is running", "no"), box("Save", "not saved")});
+  EXPECT_THAT(askAgent("ServiceList"), HasSubstr("Local"));
+  act({"All Tasks", "Save conf"}, {box("Save", "is running", "yes"), box("Save", "was saved")});
+  EXPECT_EQ(second.wait(), 0);
+  EXPECT_THAT(askAgent("ServiceList"), Not(HasSubstr("Local")));
 }
 
 TEST_F(Nodes, AWindowThatStaysOpenShowsWhatWasSavedOnClosing) {
