@@ -274,7 +274,7 @@ bool AdminEngine::isSessionLost() const {
   return isLoaded_ && agentSystem_ && (!connection.isConnected() || connection.isBroken());
 }
 
-// One may have been started since it was deleted here. Nothing could stop it later.
+// One may have been started since it was deleted here.
 bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntityStore& wanted) {
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = service.attributes.text(kServiceName);
@@ -282,12 +282,15 @@ bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntitySt
     if (findLikeKey(wanted.at(kBREM_ENTITY_SERVICE), key) ||
         !ManagementEngine::hasProcess(manager_, name))
       continue;
-    if (!confirm(textOf(Text::kSaveConfiguration),
-                 withInserts("The Service \"%1\" is running, and your changes remove it.\n"
-                             "Do you want to stop it?",
-                             {name}),
-                 Answer::kNo) ||
-        !ManagementEngine::stopService(manager_, key))
+    // In a copy of the file, it may well go without being stopped.
+    const Answer answer =
+        showMessage(textOf(Text::kSaveConfiguration),
+                    withInserts("The Service \"%1\" is running, and your changes remove it.\n"
+                                "Afterwards no tool could stop it. Do you want to stop it now?",
+                                {name}),
+                    Sign::kWarning, Buttons::kYesNoCancel, Answer::kCancel);
+    if (answer == Answer::kCancel ||
+        (answer == Answer::kYes && !ManagementEngine::stopService(manager_, key)))
       return false;
   }
   return true;

@@ -396,7 +396,7 @@ TEST_F(Nodes, AServiceThatWasStartedMeanwhileIsNotDeleted) {
   goToStoppedOne();
   act({"Delete"}, {box("Delete Service", "Are you sure", "yes")});
   support::ServiceProcess second(model, "Local");
-  act({"All Tasks", "Save conf"}, {box("Save", "is running", "no"), box("Save", "not saved")});
+  act({"All Tasks", "Save conf"}, {box("Save", "is running", "cancel"), box("Save", "not saved")});
   EXPECT_THAT(askAgent("ServiceList"), HasSubstr("Local"));
   act({"All Tasks", "Save conf"}, {box("Save", "is running", "yes"), box("Save", "was saved")});
   EXPECT_EQ(second.wait(), 0);
