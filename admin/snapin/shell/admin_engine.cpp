@@ -455,7 +455,8 @@ bool AdminEngine::deleteInstance(int32_t type, const AttributeList& givenKey) {
     for (const BRADM_Entity& profile : working_.store[kBREM_ENTITY_PROFILE])
       setServiceInProfile(getKey(kBREM_ENTITY_PROFILE, profile.attributes), key, false);
     history_.newServices.erase(key.text(kServiceName));
-    unregisterService(key);
+    // A file alone may be a copy, and the registration belongs to the original's service.
+    if (agentSystem_) unregisterService(key);
   }
   return true;
 }

@@ -358,6 +358,13 @@ TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
   EXPECT_THAT(platform::readFile(copy), AllOf(HasSubstr("Default"), Not(HasSubstr("Sales"))));
   EXPECT_THAT(platform::readFile(model), HasSubstr("Sales"));
   EXPECT_TRUE(data().isModified());
+
+  // What is deleted in a copy still starts with the agent.
+  const std::string registration = folder.write("Local.registered", "");
+  AdminEngine engine;
+  ASSERT_TRUE(engine.openFile(copy) && engine.deleteInstance(kService, keyOfService("Local")));
+  EXPECT_TRUE(engine.save());
+  EXPECT_TRUE(platform::isFile(registration));
 }
 
 }  // namespace
