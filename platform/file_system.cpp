@@ -97,8 +97,13 @@ void lookUpAnew(const std::string& path) {
   if (statfs(folder.c_str(), &facts) == 0 && isOfNetwork(facts)) {
     // NFS asks for the state of a folder that is opened, and forgets its names if that has changed.
     File::tryOpen(folder, O_RDONLY | O_DIRECTORY);
-    // Changes nothing. But as it must fail if there is a file of that name, the system makes sure.
-    renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+    // Neither changes anything. But as they must fail if there is a file of that name, the system
+    // makes sure. What serves a FUSE mount can hang for ever when it is to rename a file to itself,
+    // which it is if the file is replaced meanwhile.
+    if (facts.f_type == FUSE_SUPER_MAGIC)
+      std::ignore = link(folder.c_str(), path.c_str());
+    else
+      renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
   }
   struct statx status;
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
