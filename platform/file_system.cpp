@@ -91,7 +91,7 @@ void dropWritesWithLock(const File& file) {
     changeFileLock(file.descriptor(), LOCK_EX | LOCK_NB);
 }
 
-void lookUpAnew(const std::string& path) {
+void lookUpAnew(const std::string& path, bool isAlone) {
   const std::string parent(folderOf(path)), folder = parent.empty() ? "." : parent;
   struct statfs facts;
   if (statfs(folder.c_str(), &facts) == 0 && isOfNetwork(facts)) {
@@ -108,7 +108,7 @@ void lookUpAnew(const std::string& path) {
   struct statx status;
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
       errno == ENOENT)
-    giveBackName(path);
+    giveBackName(path, isAlone);
 }
 
 FileStatus currentStatus(const std::string& path) {

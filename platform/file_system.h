@@ -35,8 +35,9 @@ void dropWritesWithLock(const File& file);
 // replaced, and takes one for missing that is there.
 //
 // It also gives back the name of a file that a program was replacing when it was killed, on a disk,
-// too, which may be that of the server.
-void lookUpAnew(const std::string& path);
+// too, which may be that of the server. Where there are no links, only if the caller `isAlone`, as
+// by a lock: else another program could just have put a new file there, which would be lost.
+void lookUpAnew(const std::string& path, bool isAlone = false);
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

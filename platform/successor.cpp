@@ -72,7 +72,7 @@ std::string spareNameOf(const std::string& path) {
   return joinPath(std::string(folderOf(path)), "." + std::string(fileNameOf(path)) + ".before");
 }
 
-void giveBackName(const std::string& path) {
+void giveBackName(const std::string& path, bool isAlone) {
   const std::string spare = spareNameOf(path), folder(folderOf(path));
   if (!FileStatus::ofEntry(spare)) return;
   bool hasDraft = false;
@@ -84,7 +84,7 @@ void giveBackName(const std::string& path) {
   if (!error && !hasDraft) return;
   if (link(spare.c_str(), path.c_str()) == 0)
     unlink(spare.c_str());
-  else if (errno != EEXIST)  // not every file system has links
+  else if (isAlone && errno != EEXIST)  // not every file system has links
     std::ignore = rename(spare.c_str(), path.c_str());
 }
 

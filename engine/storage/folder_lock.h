@@ -63,7 +63,7 @@ class FolderLock {
   // anew. On a disk, only a file that another machine was replacing can need it.
   void lookUpAnew(const std::string& path) const {
     if (isOnNetwork_ || (purpose_ == kChange && access(path.c_str(), F_OK) != 0))
-      platform::lookUpAnew(path);
+      platform::lookUpAnew(path, purpose_ == kChange);
   }
 
  private:

@@ -84,6 +84,9 @@ extern "C" {
   if (!hasLinks) return errno = EPERM, -1;
   return syscall(SYS_linkat, from, old, to, path, flags);
 }
+[[gnu::visibility("default")]] int link(const char* old, const char* path) {
+  return linkat(AT_FDCWD, old, AT_FDCWD, path, 0);
+}
 [[gnu::visibility("default")]] int openat(int folder, const char* path, int flags, ...) {
   va_list rest;
   va_start(rest, flags);
@@ -176,6 +179,16 @@ TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
   canRename = true;
   memory.clear();
   EXPECT_EQ(platform::tryReadFile(path), "old");
+
+  // Without links a mere reader could put the old file over one that has just got the name.
+  std::filesystem::rename(path, platform::spareNameOf(path));
+  folder.write(platform::kDraftName, "");
+  hasLinks = false;
+  platform::lookUpAnew(path);
+  EXPECT_FALSE(platform::pathExists(path));
+  platform::lookUpAnew(path, true);
+  EXPECT_EQ(platform::tryReadFile(path), "old");
+  hasLinks = true;
 }
 
 TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
