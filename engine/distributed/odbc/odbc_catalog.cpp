@@ -166,7 +166,6 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
     return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
   };
   const SQLRETURN status = session_.describing(handle, ask);
-  session_.failures += !SQL_SUCCEEDED(status);
   if (!SQL_SUCCEEDED(status) || static_cast<size_t>(count) != columns.size()) return;
   for (int number = 1; number <= count; ++number) {
     SQLLEN isNumbered = SQL_FALSE;
@@ -192,9 +191,10 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
     return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
   };
   const auto check = [&] { owner.checkCancelAndTimeout(); };
+  ++session_.failures;  // unless it succeeds
   const SQLRETURN status = session_.lockWait.run(
       handle, [&] { return session_.watch.run(owner, handle, prepareQuery); }, check);
-  session_.failures += !SQL_SUCCEEDED(status);
+  session_.failures -= SQL_SUCCEEDED(status);
   check();
   return SQL_SUCCEEDED(status) ? engineColumns(handle) : std::vector<CatalogColumn>();
 }

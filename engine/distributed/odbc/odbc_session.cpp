@@ -118,11 +118,14 @@ SQLRETURN OdbcSession::prepare(const OdbcHandle& statement, const std::u16string
 SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
                                   const std::function<SQLRETURN()>& call) {
   DamStmt* const asker = user_ ? user_->describedFor : nullptr;
-  return lockWait.run(
+  ++failures;  // unless it succeeds
+  const SQLRETURN status = lockWait.run(
       handle, [&] { return asker ? watch.run(*asker, handle, call) : call(); },
       [&] {
         if (asker) asker->checkCancelAndTimeout();
       });
+  failures -= SQL_SUCCEEDED(status);
+  return status;
 }
 
 std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask) {

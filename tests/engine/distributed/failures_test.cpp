@@ -452,13 +452,17 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
 // PostgreSQL waits for whoever has locked a table to show a column's default, and MariaDB to
 // describe a DATETIME.
 TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
-  servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)"});
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)",
+                           "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a"});
   servers().execute("maria", {"CREATE TABLE t (a DATETIME)"});
   const auto pg = sqltest::openOdbc(servers().connectString("pg"));
   const auto maria = sqltest::openOdbc(servers().connectString("maria"));
   ASSERT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
   ASSERT_FALSE(maria->run("LOCK TABLES t WRITE").error);
   connect(servers().sections() + "[View v]\nQuery=SELECT a FROM pg.t");
+  support::Statement earlier(*connection, "SELECT a FROM pg.many");
+  earlier.execute();
+  ASSERT_TRUE(earlier.fetch());
   for (const char* sql : {"SELECT a FROM pg.t", "SELECT a FROM maria.t", "SELECT a FROM v",
                           "SELECT column_name FROM LF_COLUMNS"}) {
     support::Statement query(*connection);
@@ -471,6 +475,13 @@ TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
     };
     EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00"))) << sql;
   }
+  // PostgreSQL has ended this with the time-out. That is an error, and not a shorter result.
+  size_t rest = 4999;
+  try {
+    rest = earlier.rows().size();
+  } catch (const support::EngineError&) {
+  }
+  EXPECT_EQ(rest, 4999);
 }
 
 // A second connection is made to cancel the fetch.
