@@ -44,6 +44,7 @@ constexpr Dialect kDialects[] = {
      .numberedField = 21,
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",
+     .endCancelled = "ROLLBACK",
      .outputsAreColumns = true},
     // Its driver looks for markers and braces as if a backslash were still an escape.
     {.name = "MariaDB",

@@ -103,6 +103,9 @@ struct Dialect {
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;
+  // Sent after a cancelled statement. As a cancel is repeated, it may also hit the ROLLBACK that
+  // the driver sends then, and the session would refuse every further text.
+  std::string_view endCancelled;
   // Words of a connection string that have the driver read whole results. With its other way, a
   // change ends those that are open, as if the last row had come.
   std::string_view wholeResults;

@@ -24,7 +24,9 @@ class CancelWatch {
   SQLRETURN run(DamStmt& statement, const OdbcHandle& handle, Call call) {
     begin(statement, handle);
     const SQLRETURN status = call();
-    if (end()) statement.checkCancelAndTimeout();
+    if (!end()) return status;
+    if (afterCancel) afterCancel();
+    statement.checkCancelAndTimeout();
     return status;
   }
 
@@ -32,6 +34,8 @@ class CancelWatch {
   // which it may take seconds, and returns what then does it, or nothing. It is set before the
   // first call, if at all, and called on the watch's thread.
   std::function<std::function<void()>()> prepareOtherCancel;
+  // Called after each call that was cancelled, if it is set.
+  std::function<void()> afterCancel;
 
  private:
   void begin(DamStmt& statement, SQLHSTMT handle);

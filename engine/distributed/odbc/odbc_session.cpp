@@ -47,6 +47,14 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
   enterSchema(information.schema);
   if (!dialect->askSession.empty()) prepareOtherCancel(information.connectString);
+  if (!dialect->endCancelled.empty()) {
+    watch.afterCancel = [this] {
+      succeedsQuietly([&] {
+        const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
+        odbc().ExecDirect(handle, argument(std::string(dialect->endCancelled)), SQL_NTS);
+      });
+    };
+  }
   // Only now, since a database whose connect is cancelled would stay out of reach.
   user_ = information.user;
 }
