@@ -46,15 +46,7 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   if (!dialect->sessionSetup.empty()) rowsOf(toUtf16(dialect->sessionSetup));
   takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
   enterSchema(information.schema);
-  if (!dialect->askSession.empty()) prepareOtherCancel(information.connectString);
-  if (!dialect->endCancelled.empty()) {
-    watch.afterCancel = [this] {
-      succeedsQuietly([&] {
-        const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
-        odbc().ExecDirect(handle, argument(std::string(dialect->endCancelled)), SQL_NTS);
-      });
-    };
-  }
+  prepareCancel(information.connectString);
   // Only now, since a database whose connect is cancelled would stay out of reach.
   user_ = information.user;
 }
@@ -99,7 +91,16 @@ void OdbcSession::enterSchema(const std::u16string& given) {
   }
 }
 
-void OdbcSession::prepareOtherCancel(const std::string& connectString) {
+void OdbcSession::prepareCancel(const std::string& connectString) {
+  if (!dialect->endCancelled.empty()) {
+    watch.afterCancel = [this] {
+      succeedsQuietly([&] {
+        const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
+        odbc().ExecDirect(handle, argument(std::string(dialect->endCancelled)), SQL_NTS);
+      });
+    };
+  }
+  if (dialect->askSession.empty()) return;
   const std::u16string session = answerTo(dialect->askSession);
   watch.prepareOtherCancel = [name = database, connectString,
                               cancel = toUtf16(formatted(dialect->cancelSession, session))] {

@@ -49,7 +49,7 @@ struct OdbcSession {
   void logOn(const std::string& connectString) const;
   void logOnAndFindDialect(const std::string& connectString);
   void enterSchema(const std::u16string& given);
-  void prepareOtherCancel(const std::string& connectString);
+  void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.
   std::u16string answerTo(std::string_view query);
 
