@@ -15,6 +15,7 @@
 #include "engine/storage/store_access.h"
 #include "platform/file_system.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -236,7 +237,9 @@ bool isOwnName(const DamConn& connection, std::u16string_view owner) {
 
 void prepareSchemaFolder(DamConn& connection) {
   const std::string& folder = connection.schemaPath;
-  if (platform::pathExists(schemaFile(folder, DAMOBJ_TYPE_TABLE).path) ||
+  const std::string tables = schemaFile(folder, DAMOBJ_TYPE_TABLE).path;
+  // While another machine replaces the file, it has only its second name, and can be read by that.
+  if (platform::pathExists(tables) || platform::pathExists(platform::spareNameOf(tables)) ||
       platform::pathExists(folder + kBinarySchemaFile) || !platform::isFolder(folder) ||
       faccessat(AT_FDCWD, folder.c_str(), R_OK | W_OK | X_OK, AT_EACCESS) != 0) {
     return;
