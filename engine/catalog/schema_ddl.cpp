@@ -99,7 +99,7 @@ class DataFile {
   }
 
   void create() {
-    const std::string folder(platform::folderOf(path_));
+    const std::string folder(platform::folderOf(place_ ? path_ : name_));
     if (mkdir(folder.c_str(), ACCESSPERMS) == 0) {
       platform::syncFolder(std::string(platform::folderOf(folder)));
     } else if (!platform::isFolder(folder)) {
@@ -109,6 +109,7 @@ class DataFile {
           folder);
     }
     find();
+    if (!place_) RecordFile{name_}.failToOpen();
     hasRows() ? setAside() : remove();
     isMade_ = static_cast<bool>(platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL));
     if (isMade_) return platform::syncFolder(std::string(platform::folderOf(path_)));
@@ -128,6 +129,7 @@ class DataFile {
   void unmark() const { unlink(mark_.c_str()); }
 
   void remove() const {
+    if (!place_) return;
     unlink(platform::spareNameOf(path_).c_str());
     platform::removeDraftOf(path_);
     if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
@@ -152,7 +154,8 @@ class DataFile {
   void find() {
     place_ = platform::tryFindBeneath(folder_, std::string_view(name_).substr(folder_.size()));
     if (!place_ && errno != ENOENT) RecordFile{name_}.failToOpen();
-    path_ = place_ ? place_->path() : name_;
+    if (!place_) return;
+    path_ = place_->path();
     mark_ = path_ + ".tmp";
     platform::lookUpAnew(path_);
     platform::lookUpAnew(mark_);
@@ -161,8 +164,8 @@ class DataFile {
   const std::string& folder_;
   const std::string name_;  // as in messages
   std::optional<platform::Place> place_;
-  std::string path_;
-  std::string mark_;
+  // Empty while its folder is missing: the bare name could lead anywhere a moment later.
+  std::string path_, mark_;
   bool isMade_ = false;
   std::string aside_;  // the name of a file that was there, once it has another
 };
