@@ -374,4 +374,18 @@ TEST(StoreOfSeveralMachines, NobodyChangesTablesWithoutALock) {
 }
 
 }  // namespace
+// Somebody on this machine can come between as well.
+TEST(StoreStrangers, NobodyDropsAFileOfHisOwnByALinkThatIsLaidMeanwhile) {
+  const platform::TemporaryFolder home;
+  const std::string budget = home.write("budget.csv", "!\"1\"\n");
+  Store db;
+  db.execute("CREATE TABLE HR.budget (a INTEGER)");
+  const std::string place = db.folder.pathOf("hr");
+  std::filesystem::remove_all(place);
+  beforeRename = [&] { std::filesystem::create_symlink(home.path(), place); };
+  db.execute("DROP TABLE HR.budget");
+  EXPECT_TRUE(std::filesystem::is_symlink(place));
+  EXPECT_TRUE(platform::pathExists(budget));
+}
+
 }  // namespace store
