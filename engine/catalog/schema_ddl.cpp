@@ -232,21 +232,23 @@ class Definition {
           return true;
         });
     if (!found) refuseMissing(name);
-    removeDetails(name, true);
 
     const std::string path =
         ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
     std::optional<DataFile> data;
     if (ownsFile && !belongsToAnother(path, name)) data.emplace(folder_, path).markAsDropped();
-    const size_t errors = currentErrors().size();
     try {
       changes_.commit();
     } catch (...) {
-      if (isListed(name)) {
-        if (data) data->unmark();
-        throw;
-      }
-      // The table is gone. What is left of its details goes when another gets its name.
+      if (data) data->unmark();
+      throw;
+    }
+    // The table is gone. What is left of its details goes when another gets its name.
+    const size_t errors = currentErrors().size();
+    try {
+      removeDetails(name, true);
+      changes_.commit();
+    } catch (...) {
       currentErrors().resize(errors);
     }
     if (data) data->remove();
