@@ -1,4 +1,5 @@
 """pyodbc and isql on the data source "all" that clients_test.cpp has made."""
+import shutil
 import subprocess
 import threading
 import time
@@ -110,10 +111,6 @@ class Clients(unittest.TestCase):
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="orders")],
                          [None, None, None, "'", "'"])
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="regions")], ["'"] * 4)
-        # PHP's ADOdb goes by the name of a result's column, and would store 0 in a WVARCHAR.
-        code = 'echo odbc_field_type(odbc_exec(odbc_connect("all", "", ""), "SELECT name FROM customers"), 1);'
-        php = subprocess.run(["php", "-r", code], capture_output=True, text=True)
-        self.assertEqual(php.stdout, "VARCHAR", php.stderr)
         self.assertEqual([k.column_name for k in cursor.primaryKeys("customers")], ["id"])
         for side in ({"table": "regions"}, {"foreignTable": "orders"}):
             self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],
@@ -124,6 +121,13 @@ class Clients(unittest.TestCase):
                          ["LFUSER", "lite", "maria", "notes", "pg"])
         self.assertEqual([t.table_type for t in cursor.tables(catalog="", schema="", table="", tableType="%")],
                          ["TABLE", "VIEW"])
+
+    # PHP's ADOdb goes by the name of a result's column, and would store 0 in a WVARCHAR.
+    @unittest.skipUnless(shutil.which("php"), "needs PHP, which is among the packages for the clients")
+    def test_a_text_has_a_type_that_php_knows(self):
+        code = 'echo odbc_field_type(odbc_exec(odbc_connect("all", "", ""), "SELECT name FROM customers"), 1);'
+        php = subprocess.run(["php", "-r", code], capture_output=True, text=True)
+        self.assertEqual(php.stdout, "VARCHAR", php.stderr)
 
     def test_a_procedures_long_result_is_read_or_skipped(self):
         self.connection.timeout = 60
