@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <exception>
 #include <random>
 #include <sstream>
 #include <thread>
@@ -109,9 +110,9 @@ bool MachineClaim::isFree(const std::string& note) {
   return isQuiet || now - seenSince_ > kQuiet;
 }
 
-// What the other machine may still send finds neither the file nor its successor. Where the system
-// refuses the copy, the file stays as it is. A large one takes long to copy, and is ours meanwhile,
-// like any that we write.
+// What a machine may still send that hasn't ended its change finds neither the file nor its
+// successor. Where the system refuses the copy, the file stays as it is. A large one takes long to
+// copy, and is ours meanwhile, like any that we write.
 void MachineClaim::disarm(const std::string& note) {
   constexpr uint64_t kPiece = 1 << 20;
   std::istringstream words(note);
@@ -153,8 +154,8 @@ bool MachineClaim::tryTake() {
   if (!isOurs(note)) {
     std::this_thread::sleep_for(kTimeForAStep);
     if (!isOurs(read())) return false;
-    disarm(note);
   }
+  disarm(note);  // one of ours, too, that a lost connection may still carry
   rival_.clear();
   return true;
 }
@@ -168,7 +169,8 @@ bool MachineClaim::tryEnd() {
 bool MachineClaim::mayBeLost() const { return BootClock::now() > confirmed_ + kSurelyOurs; }
 
 void MachineClaim::rest() {
-  if (std::exchange(file_, {}).empty() || mayBeLost()) return;
+  const bool hasFailed = std::uncaught_exceptions() > 0;
+  if (hasFailed || std::exchange(file_, {}).empty() || mayBeLost()) return;
   try {
     write();
   } catch (const std::system_error&) {  // whoever takes over copies a file in vain

@@ -6,8 +6,8 @@
 // move from machine to machine, but two at a time are refused.
 //
 // A machine that sleeps or loses the server in the middle of a change may send the rest of it much
-// later. So it notes before each step which file that writes, and whoever takes over gives this
-// file's name to a copy first.
+// later. So it notes before each step which file that writes, and whoever changes the folder next
+// gives this file's name to a copy first, be it the same machine with a new connection.
 #pragma once
 
 #include <string>
@@ -32,7 +32,7 @@ class MachineClaim {
   bool confirm(const std::string& file);
   // Whether another may have taken over since then.
   bool mayBeLost() const;
-  // After the last step.
+  // After the last step, unless that fails.
   void rest();
   // The name of the other machine; empty if there is none.
   const std::string& rival() const { return rival_; }

@@ -260,6 +260,26 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemAMachineThatWakesUpUndoesNot
   }
 }
 
+// Such as sshfs makes a new one of, while the old one is still delivered.
+TEST(StoreOfSeveralMachines, WhatALostConnectionStillCarriesChangesNoTable) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const platform::TemporaryFolder client;
+  memory = client.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  db.execute("INSERT INTO t VALUES (1)");
+  const auto old = platform::File::open(db.folder.pathOf("t.csv"), O_WRONLY);
+  const uint64_t end = old.size();
+  beforeWrite = [] { isFull = true; };
+  EXPECT_NE(db.refusal("INSERT INTO t VALUES (2)"), "");
+  isFull = false;
+  db.execute("INSERT INTO t VALUES (3)");
+  EXPECT_EQ(pwrite(old.descriptor(), "#\"2\"", 4, end), 4);
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "3"));
+}
+
 // A large one takes longer than machines wait for a quiet one.
 TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemNobodyAddsToAFileThatIsCopiedForATakeover) {
   Store db;
