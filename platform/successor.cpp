@@ -106,7 +106,11 @@ Successor::Successor(const std::string& path, const std::string& like)
 }
 
 Successor::Successor(int old, const std::string& path, const std::string& folder)
-    : old_(old), like_(old), firstPath_(pathOf(old, path)), folder_(folder), hasRivals_(false) {
+    : old_(old),
+      like_(old),
+      firstPath_(old < 0 ? path : pathOf(old, path)),
+      folder_(folder),
+      hasRivals_(old < 0) {
   create();
 }
 

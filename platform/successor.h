@@ -39,7 +39,8 @@ class Successor {
   explicit Successor(const std::string& path, const std::string& like = {});
   // Of an open file, which must outlive this object. A lock of the caller's keeps others from
   // replacing it. It is followed when it is renamed. With `folder` this one lies there, private,
-  // and can only overwrite the old one.
+  // and can only overwrite the old one. With -1 there is none yet, and no link is followed that
+  // others may have laid at `path` by now.
   Successor(int old, const std::string& path, const std::string& folder = {});
   Successor(const Successor&) = delete;
   ~Successor();

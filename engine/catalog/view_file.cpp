@@ -8,6 +8,7 @@
 #include "engine/base/trace.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
 
@@ -117,10 +118,14 @@ void ViewFile::save() const {
     bytes += record.text;
   }
   try {
-    // Replacing it would follow any link.
-    if (!platform::tryOpenShared(path_, O_RDWR) && errno == EPERM)
-      fail(Message::CannotOpenViewFile, path_);
-    platform::replaceFile(path_, bytes);
+    platform::File old = platform::tryOpenShared(path_, O_RDWR);
+    // Whoever may write the folder may replace a file that he can't write.
+    if (!old && errno == EACCES) old = platform::File::tryOpen(path_, O_PATH | O_NOFOLLOW);
+    if (!old && errno != ENOENT) fail(Message::CannotOpenViewFile, path_);
+    // By the open file: its name may have become a link to another one by now.
+    platform::Successor successor(old ? old.descriptor() : -1, path_);
+    successor.file().write(bytes);
+    successor.takeOver();
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "view_record_operation_nts():View file write error. %s", error.what());
     fail(Message::CannotOpenViewFile, path_);

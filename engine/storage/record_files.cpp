@@ -394,7 +394,7 @@ Replacement::Replacement(RecordFile file, const platform::File* original) : file
     if (original) {
       successor_.emplace(original->descriptor(), file_.path);
     } else {
-      successor_.emplace(file_.path);
+      successor_.emplace(-1, file_.path);
     }
   } catch (const std::system_error& error) {
     // It is the folder that refuses a new file, whoever may write the old one.
