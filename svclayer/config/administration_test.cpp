@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include "platform/file.h"
 #include "platform/paths.h"
@@ -93,9 +94,12 @@ TEST_F(Administration, AnEditChangesItsLinesAndItsReverseRestoresTheFile) {
        "76=B\r\n\r\n[Service_8]\r\nServiceName=New\r\nServiceLogging=5"},
       {{AddEntity, 6, {}, source}, {DeleteAllEntities, 6, {}, named("Local")}, "[DataSource_0]"},
   };
+  const std::string mine = folder.write("mine", "my own");
+  ASSERT_EQ(symlink(mine.c_str(), (path + ".bak").c_str()), 0);
   for (const auto& each : cases) {
     EXPECT_THAT(saved({each.edit}), HasSubstr(each.lines));
     EXPECT_EQ(platform::readFile(path + ".bak"), kFile);
+    EXPECT_EQ(platform::readFile(mine), "my own");
     Editor other(path);
     EXPECT_EQ(other.run({each.reverse, {Save}}), AdminResult::Success);
     ASSERT_EQ(platform::readFile(path), kFile) << each.lines;

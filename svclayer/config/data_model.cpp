@@ -10,9 +10,11 @@
 #include <set>
 
 #include "platform/file.h"
+#include "platform/file_properties.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
 #include "svclayer/config/section.h"
@@ -231,11 +233,17 @@ void saveDataModel(BREMDM_Handle& model) try {
   const auto text = textOf(model);
   const platform::File lock = lockAgainstOtherWriters(model.path);
   // The edits were made to the text as we read it. Saving them over another would undo a change.
-  if (!platform::pathExists(model.path) || platform::readFile(model.path) != *model.fileText)
+  platform::File old = platform::File::tryOpen(model.path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+  if (!old || old.readRest() != *model.fileText)
     throw AdminError(kBREMDM_ERR_FILE_CHANGED, model.path);
   if (*text != *model.fileText) {
-    platform::replaceFile(model.path + ".bak", *model.fileText, model.path);
-    platform::replaceFile(model.path, *text);
+    // Whoever may write the folder may have laid links there, which mustn't be followed.
+    platform::Successor backup(-1, model.path + ".bak"), successor(old.descriptor(), model.path);
+    platform::adoptProperties(backup.file().descriptor(), old.descriptor());
+    backup.file().write(*model.fileText);
+    backup.takeOver();
+    successor.file().write(*text);
+    successor.takeOver();
   }
   model.fileText = text;
   model.hasUnsavedChanges = false;
