@@ -123,7 +123,7 @@ void MachineClaim::disarm(const std::string& note) {
   const auto place = platform::tryFindBeneath(folder_, name);
   if (name.empty() || !place) return;
   const std::string path = place->path(), home(platform::folderOf(path));
-  platform::lookUpAnew(path);
+  platform::lookUpAnew(path, true);
   try {
     for (const std::string& other : platform::listFolder(home))
       if (other.starts_with(platform::kDraftName)) unlink(platform::joinPath(home, other).c_str());
