@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "admin/client/profile_generator.h"
+#include "admin/client/service_control.h"
 #include "admin/management/attributes.h"
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
@@ -279,9 +280,14 @@ bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntitySt
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = service.attributes.text(kServiceName);
     const AttributeList key = ServiceNames{name}.keys();
-    if (findLikeKey(wanted.at(kBREM_ENTITY_SERVICE), key) ||
-        !ManagementEngine::hasProcess(manager_, name))
-      continue;
+    if (findLikeKey(wanted.at(kBREM_ENTITY_SERVICE), key)) continue;
+    bool runs = false;
+    BRADMCLT_Result result;
+    runInBackground([&] {
+      result = BRADMCLT_Manag_IsServiceActive(manager_.getHandle(), nullptr, {name}, runs);
+    });
+    // Whoever edits a copy may not be allowed to read the files that tell.
+    if (!isDone(result) || !runs) continue;
     // In a copy of the file, it may well go without being stopped.
     const Answer answer =
         showMessage(textOf(Text::kSaveConfiguration),

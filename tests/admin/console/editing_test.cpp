@@ -1,4 +1,6 @@
 // Edits and Save: the file gets what the window shows, or nothing.
+#include <sys/stat.h>
+
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QPushButton>
@@ -361,6 +363,8 @@ TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
 
   // What is deleted in a copy still starts with the agent.
   const std::string registration = folder.write("Local.registered", "");
+  // Nor is it an error that nobody can tell there whether it runs. Not even root can open a socket.
+  EXPECT_EQ(mknod(folder.pathOf("Local.pid").c_str(), S_IFSOCK | 0600, 0), 0);
   AdminEngine engine;
   ASSERT_TRUE(engine.openFile(copy) && engine.deleteInstance(kService, keyOfService("Local")));
   EXPECT_TRUE(engine.save());
