@@ -280,7 +280,8 @@ bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntitySt
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = service.attributes.text(kServiceName);
     const AttributeList key = ServiceNames{name}.keys();
-    if (findLikeKey(wanted.at(kBREM_ENTITY_SERVICE), key)) continue;
+    // The agent has yet to make the changes.
+    if (name == agentName_ || findEntity(wanted.at(kBREM_ENTITY_SERVICE), key)) continue;
     bool runs = false;
     BRADMCLT_Result result;
     runInBackground([&] {

@@ -342,6 +342,10 @@ TEST_F(Shell, AFrozenAgentIsGivenUpAndTheEditsAreSavedLater) {
   answering([&] { admin.press("Save"); }, {{message.title, answer}});
   EXPECT_FALSE(data().isSessionLost());
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
+
+  // It is not to be stopped before it has saved that it goes itself.
+  data().deleteInstance(kService, keyOfService("Agent"));
+  answering([&] { admin.press("Save"); }, {message});
 }
 
 TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
