@@ -103,8 +103,8 @@ struct Dialect {
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;
-  // Sent after a cancelled statement. As a cancel is repeated, it may also hit the ROLLBACK that
-  // the driver sends then, and the session would refuse every further text.
+  // Sent if the session refuses texts after a cancelled statement. As a cancel is repeated, it may
+  // also hit the ROLLBACK that the driver sends then, and nothing else would end that.
   std::string_view endCancelled;
   // Words of a connection string that have the driver read whole results. With its other way, a
   // change ends those that are open, as if the last row had come.

@@ -94,10 +94,14 @@ void OdbcSession::enterSchema(const std::u16string& given) {
 void OdbcSession::prepareCancel(const std::string& connectString) {
   if (!dialect->endCancelled.empty()) {
     watch.afterCancel = [this] {
-      succeedsQuietly([&] {
-        const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
-        odbc().ExecDirect(handle, argument(std::string(dialect->endCancelled)), SQL_NTS);
-      });
+      const auto runs = [this](std::string_view text) {
+        return succeedsQuietly([&] {
+          const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
+          handle.check(odbc().ExecDirect(handle, argument(std::string(text)), SQL_NTS));
+        });
+      };
+      // Otherwise a transaction that is open holds what others have done beside an open result.
+      if (!runs("SELECT 1")) runs(dialect->endCancelled);
     };
   }
   if (dialect->askSession.empty()) return;
