@@ -67,6 +67,13 @@ void OdbcChanges::endOpenTransaction() {
   if (inTransaction_) rollBack();
 }
 
+// Either step commits what is open. The cursors stay.
+void OdbcChanges::endTransactionOfCursors() {
+  if (!session_.dialect->failuresEndCursors) return;
+  session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+  session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_ON));
+}
+
 void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,
                           std::vector<OdbcHandle::Diagnostics>& warnings) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);

@@ -21,6 +21,11 @@ class OdbcDatabase final : public DamDbIpInterface {
     changes_.endOpenTransaction();
     return openOdbcResult(session_, call);
   }
+  std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) override {
+    changes_.endOpenTransaction();
+    changes_.endTransactionOfCursors();
+    return openOdbcResult(session_, call);
+  }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
     return changes_.run(owner, changes);
   }

@@ -100,7 +100,7 @@ void OdbcSession::prepareCancel(const std::string& connectString) {
           handle.check(odbc().ExecDirect(handle, argument(std::string(text)), SQL_NTS));
         });
       };
-      // Otherwise a transaction that is open holds what others have done beside an open result.
+      // Otherwise a ROLLBACK would only end the results that are open.
       if (!runs("SELECT 1")) runs(dialect->endCancelled);
     };
   }

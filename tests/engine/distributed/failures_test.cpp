@@ -252,6 +252,22 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
   EXPECT_THAT(other.rows(), testing::SizeIs(4999));
 }
 
+// Else the failure of any other statement could undo it.
+TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER)",
+                           "CREATE FUNCTION add() RETURNS SETOF t LANGUAGE sql AS "
+                           "'INSERT INTO t VALUES (1) RETURNING a'",
+                           "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a"});
+  connect(servers().sections());
+  support::Statement query(*connection, "SELECT a FROM pg.many");
+  query.execute();
+  ASSERT_TRUE(query.fetch());
+  EXPECT_EQ(errorOf("{CALL pg.add()}"), "");
+  const auto other = sqltest::openOdbc(servers().connectString("pg"));
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1"));
+  EXPECT_THAT(query.rows(), testing::SizeIs(4999));
+}
+
 // PostgreSQL's driver writes them with its comma.
 TEST_F(Distributed, TheApplicationsLocaleDoesNotChangeDecimals) {
   const std::string locales = folder.path(), german = "de_DE.UTF-8";
