@@ -276,7 +276,8 @@ bool AdminEngine::isSessionLost() const {
 }
 
 // One may have been started since it was deleted here.
-bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntityStore& wanted) {
+bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntityStore& wanted,
+                                      bool& hasAsked) {
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = service.attributes.text(kServiceName);
     const AttributeList key = ServiceNames{name}.keys();
@@ -289,6 +290,7 @@ bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntitySt
     });
     // Whoever edits a copy may not be allowed to read the files that tell.
     if (!isDone(result) || !runs) continue;
+    hasAsked = true;
     // In a copy of the file, it may well go without being stopped.
     const Answer answer =
         showMessage(textOf(Text::kSaveConfiguration),
@@ -312,14 +314,17 @@ bool AdminEngine::save() {
     if (isSessionLost() && !manager_.connection().reconnect(diagnostics)) return false;
     std::optional<EntityStore> present = read(loadedTypes(), diagnostics), asked;
     Merged merged;
-    // Others may also save while the question stands.
+    // Others may also save while a question stands.
     while (present && !(asked && areSameStores(*asked, *present))) {
       merged = merge(saved_, working_.store, *present);
-      if (merged.contested.empty()) break;
-      if (!mayReplace(merged.contested, merged.store, *present)) return false;
+      bool hasAsked = !merged.contested.empty();
+      if ((hasAsked && !mayReplace(merged.contested, merged.store, *present)) ||
+          !stopDeletedServices(*present, merged.store, hasAsked))
+        return false;
+      if (!hasAsked) break;
       asked = std::exchange(present, read(loadedTypes(), diagnostics));
     }
-    if (!present || !stopDeletedServices(*present, merged.store)) return false;
+    if (!present) return false;
     // Whoever deleted a service has also unregistered it. It comes back as a new one.
     EditHistory history = history_;
     for (const std::string& name : merged.restoredServices)

@@ -132,7 +132,9 @@ class AdminEngine : public ManagerEngine, public AttributeInformation {
   bool isEditable(int32_t type) const;
   bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
   std::vector<int32_t> loadedTypes() const;
-  bool stopDeletedServices(const admin::EntityStore& present, const admin::EntityStore& wanted);
+  // Sets `hasAsked` if it asks.
+  bool stopDeletedServices(const admin::EntityStore& present, const admin::EntityStore& wanted,
+                           bool& hasAsked);
 
   AdminHandle manager_;
   bool isLoaded_ = false;

@@ -234,6 +234,26 @@ TEST_F(Shell, WhatOthersSaveWhileSaveAsksIsAskedAboutToo) {
   EXPECT_THAT(text, AllOf(HasSubstr("Ours"), HasSubstr("ACL=c\n"), Not(HasSubstr("ACL=b\n"))));
 }
 
+TEST_F(Shell, WhatOthersSaveBeforeADeletedServiceIsStoppedIsKept) {
+  writeModel("ServiceDescription=Former");
+  startAgent();
+  support::ServiceProcess local(model, "Local");
+  admin.add("remote", address);
+  data().deleteInstance(kService, keyOfService("Local"));
+  data().replaceKeyValue(kService, keyOfService("Agent"),
+                         *AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "Ours").begin(),
+                         0);
+  const user::ExpectedDialog question = box("Save", "is running", "yes");
+  const auto answerLate = [&](QWidget& dialog) {
+    EXPECT_EQ(lfcla("sar Agent ServiceDescription Theirs"), "");
+    question.answer(dialog);
+  };
+  answering([&] { EXPECT_FALSE(data().save()); },
+            {{question.title, answerLate}, box("Save", "Somebody else", "no")});
+  EXPECT_EQ(local.wait(), 0);
+  EXPECT_THAT(platform::readFile(model), HasSubstr("Theirs"));
+}
+
 TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
   lfcla("ProfileMonitorCreate Local no");
   startAgent();
