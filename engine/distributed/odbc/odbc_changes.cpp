@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/odbc_changes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/distributed/odbc/odbc_values.h"
 
@@ -23,6 +24,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
                        changes.front().parameters.size() == 1;
   endOpenTransaction();
+  endTransactionOfCursors();
   if (!isWhole) {
     session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
     inTransaction_ = true;
@@ -67,11 +69,13 @@ void OdbcChanges::endOpenTransaction() {
   if (inTransaction_) rollBack();
 }
 
-// Either step commits what is open. The cursors stay.
+// The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits
+// by itself before a change, but doesn't say if that fails.
 void OdbcChanges::endTransactionOfCursors() {
-  if (!session_.dialect->failuresEndCursors) return;
-  session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
-  session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_ON));
+  if (std::exchange(session_.newCursors, {}).empty()) return;
+  const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+  const SQLRETURN status = odbc().ExecDirect(handle, argument(std::string("COMMIT")), SQL_NTS);
+  session_.failures += !SQL_SUCCEEDED(status);
 }
 
 void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,

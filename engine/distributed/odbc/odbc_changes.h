@@ -21,8 +21,8 @@ class OdbcChanges {
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
   void endOpenTransaction();
-  // Before a procedure. While a result is read from a cursor, PostgreSQL's driver has a transaction
-  // open, whose ROLLBACK would undo what the procedure changes.
+  // Before a change or a procedure. While a result is read from a cursor, PostgreSQL's driver has a
+  // transaction open, whose ROLLBACK would undo what a procedure changes.
   void endTransactionOfCursors();
 
  private:

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -43,7 +44,8 @@ struct OdbcSession {
   const Dialect* dialect = &dialectOf({});
   bool takesAllTexts = true;
   std::u16string schema;
-  int failures = 0;  // of texts on the connection
+  int failures = 0;                  // of texts on the connection
+  std::set<const void*> newCursors;  // of open results, since the last change
 
  private:
   void logOn(const std::string& connectString) const;

@@ -257,7 +257,8 @@ TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
   servers().execute("pg", {"CREATE TABLE t (a INTEGER)",
                            "CREATE FUNCTION add() RETURNS SETOF t LANGUAGE sql AS "
                            "'INSERT INTO t VALUES (1) RETURNING a'",
-                           "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a"});
+                           "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a",
+                           "CREATE VIEW faulty AS SELECT 1 / (a - 4000) AS a FROM many"});
   connect(servers().sections());
   support::Statement query(*connection, "SELECT a FROM pg.many");
   query.execute();
@@ -266,6 +267,18 @@ TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
   const auto other = sqltest::openOdbc(servers().connectString("pg"));
   EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1"));
   EXPECT_THAT(query.rows(), testing::SizeIs(4999));
+
+  // The row that fails is no end of the result.
+  for (const char* sql : {"{CALL pg.add()}", "INSERT INTO pg.t VALUES (1)"}) {
+    support::Statement faulty(*connection, "SELECT a FROM pg.faulty");
+    faulty.execute();
+    ASSERT_TRUE(faulty.fetch());
+    EXPECT_EQ(errorOf(sql), "");
+    EXPECT_THAT([&] { faulty.rows(); },
+                testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")))
+        << sql;
+  }
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1", "1", "1"));
 }
 
 // PostgreSQL's driver writes them with its comma.
