@@ -75,7 +75,8 @@ void OdbcChanges::endTransactionOfCursors() {
   if (std::exchange(session_.newCursors, {}).empty()) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   const SQLRETURN status = odbc().ExecDirect(handle, argument(std::string("COMMIT")), SQL_NTS);
-  session_.failures += !SQL_SUCCEEDED(status);
+  // With ReadOnly=1 the driver itself refuses the text, and no result ends.
+  session_.failures += !SQL_SUCCEEDED(status) && handle.diagnostics().sqlState != "HY000";
 }
 
 void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,
