@@ -98,7 +98,8 @@ bool standsForUnmappedUsers(uid_t user) {
 bool isConnected(int socket) {
   tcp_info information;
   socklen_t size = sizeof information;
-  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &information, &size) == 0 &&
+  // Not every system that runs Linux programs can tell.
+  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &information, &size) != 0 ||
          information.tcpi_state == TCP_ESTABLISHED;
 }
 
