@@ -54,13 +54,17 @@ std::vector<Lock> locksOn(int descriptor) {
   char wanted[64];
   std::snprintf(wanted, sizeof wanted, "%02x:%02x:%lu", major(device), minor(device),
                 FileStatus::of(descriptor).st_ino);
-  std::istringstream list(tryReadFile("/proc/locks").value_or(""));
-  for (std::string line; std::getline(list, line);) {
-    std::istringstream words(line);
-    std::string number, type, kind, access, place;
-    int process = 0;
-    if (words >> number >> type >> kind >> access >> process >> place && place == wanted)
-      locks.push_back({type, access == "WRITE", process});
+  // The kernel may leave a row out when others come and go while the list is read.
+  constexpr int kReadings = 3;
+  for (int reading = 0; reading < kReadings && locks.empty(); ++reading) {
+    std::istringstream list(tryReadFile("/proc/locks").value_or(""));
+    for (std::string line; std::getline(list, line);) {
+      std::istringstream words(line);
+      std::string number, type, kind, access, place;
+      int process = 0;
+      if (words >> number >> type >> kind >> access >> process >> place && place == wanted)
+        locks.push_back({type, access == "WRITE", process});
+    }
   }
   return locks;
 }

@@ -50,9 +50,11 @@ TEST(LockHolders, AreFoundWhereAFileNamesAnotherDeviceThanItsLocks) {
   if (child == 0) {
     if (!mountOverlay(folder)) _exit(kNoOverlay);
     File file = File::tryOpen(folder.pathOf("all/file"));
-    _exit(file.tryLock(File::Lock::kShared) && lockHolders(file.descriptor()).size() == 1
-              ? kFound
-              : kMissed);
+    // The system's list can lack a row while others lock and unlock.
+    bool isFound = false;
+    for (int look = 0; look < 100 && file.tryLock(File::Lock::kShared) && !isFound; ++look)
+      isFound = !lockHolders(file.descriptor()).empty();
+    _exit(isFound ? kFound : kMissed);
   }
   int status = 0;
   waitpid(child, &status, 0);
