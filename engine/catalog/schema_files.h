@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "engine/storage/record_files.h"
+#include "engine/storage/file_changes.h"
 #include "engine/tree/schema/object_fields.h"
 #include "engine/tree/schema/table_definition.h"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/csv/record_values.h"
+#include "engine/storage/file_changes.h"
 
 namespace engine {
 

@@ -1,7 +1,7 @@
 // How a field of a data file becomes a value, and how a value becomes a field.
 #pragma once
 
-#include "engine/storage/record_files.h"
+#include "engine/storage/record_reader.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
 

@@ -7,7 +7,7 @@
 #include "engine/base/strings.h"
 #include "engine/csv/connection.h"
 #include "engine/provider/table_run.h"
-#include "engine/storage/record_files.h"
+#include "engine/storage/file_changes.h"
 #include "engine/types/conversion.h"
 #include "platform/paths.h"
 #include "platform/text.h"

@@ -15,6 +15,7 @@
 #include "engine/base/connection.h"
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
+#include "engine/storage/file_changes.h"
 #include "engine/storage/writers_file.h"
 #include "platform/access_list.h"
 #include "platform/lock_holders.h"

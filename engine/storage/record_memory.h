@@ -7,7 +7,7 @@
 #include <mutex>
 #include <string>
 
-#include "engine/storage/record_files.h"
+#include "engine/storage/record_reader.h"
 
 namespace engine {
 

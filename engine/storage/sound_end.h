@@ -3,11 +3,10 @@
 #pragma once
 
 #include "engine/storage/record_files.h"
+#include "engine/storage/record_format.h"
 
 namespace engine {
 
-// Small enough to stay in the processor's cache between the system's copy and our reading.
-inline constexpr size_t kTransferBytes = 128 << 10;
 inline constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
 
 // The last line of records that aren't all there yet.

@@ -2,7 +2,7 @@
 #include "engine/storage/store_access.h"
 
 #include "engine/base/statement.h"
-#include "engine/storage/record_files.h"
+#include "engine/storage/file_changes.h"
 
 namespace engine {
 

@@ -1,0 +1,61 @@
+#include "engine/storage/file_changes.h"
+
+#include <algorithm>
+
+#include "engine/base/statement.h"
+#include "platform/file_system.h"
+
+namespace engine {
+
+RecordAppender* FileChanges::appenderOf(const std::string& path) {
+  for (RecordAppender& appender : appenders_)
+    if (appender.file().path == path) return &appender;
+  return nullptr;
+}
+
+RecordAppender& FileChanges::appendTo(const RecordFile& file) {
+  RecordAppender* open = appenderOf(file.path);
+  return open ? *open : appenders_.emplace_back(lock_, file);
+}
+
+RecordEditor& FileChanges::edit(const RecordFile& file) {
+  const auto known = std::ranges::find(
+      editors_, file.path, [](const RecordEditor& editor) { return editor.file().path; });
+  RecordEditor& editor =
+      known != editors_.end() ? *known : editors_.emplace_back(lock_, file, statement_);
+  if (std::ranges::count(inUse_, &editor)) file.failToWrite(EBUSY);
+  inUse_.push_back(&editor);
+  return editor;
+}
+
+void FileChanges::keepStatement() {
+  for (RecordEditor& editor : editors_) editor.keepWalk();
+  inUse_.clear();
+  if (!std::ranges::all_of(editors_, &RecordEditor::canWait)) commit();
+}
+
+void FileChanges::dropStatement() {
+  for (RecordEditor& editor : editors_) editor.dropWalk();
+  inUse_.clear();
+}
+
+void FileChanges::commit() {
+  std::set<std::string> unsynced;
+  for (RecordEditor& editor : editors_) editor.finish();
+  for (RecordAppender& appender : appenders_) appender.finish();
+  for (RecordEditor& editor : editors_) editor.putInPlace(unsynced);
+  for (RecordAppender& appender : appenders_) appender.keep();
+  if (statement_ && !statement_->connection.transaction.autocommit) {
+    statement_->connection.transaction.hasWrittenThrough |=
+        std::ranges::any_of(editors_, &RecordEditor::hasChanges) ||
+        std::ranges::any_of(appenders_, &RecordAppender::hasChanges);
+  }
+  appenders_.clear();
+  editors_.clear();
+  inUse_.clear();
+  syncing([&] {
+    for (const std::string& folder : unsynced) platform::syncFolder(folder);
+  });
+}
+
+}  // namespace engine
