@@ -7,6 +7,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/strings.h"
+#include "engine/storage/replace_by_copy.h"
 #include "engine/storage/writers_file.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
@@ -89,12 +90,18 @@ bool ChangeMark::tryTake() {
       !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
   if (locksOthersOut && !isClaimed()) return true;
   if (!claim_) claim_.emplace(path(), folder_);
-  if (!(locksOthersOut ? claim_->tryEnd() : claim_->tryTake())) {
+  if (!tryClaim() || (locksOthersOut && !claim_->tryEnd())) {
     leave();
     return false;
   }
   if (locksOthersOut) claim_.reset();
   return true;
+}
+
+bool ChangeMark::tryClaim() {
+  if (!claim_->tryTake()) return false;
+  const std::string file = claim_->unfinished();
+  return file.empty() || replaceByCopy(folder_.path(), file, [&] { return claim_->confirm(file); });
 }
 
 bool ChangeMark::isClaimed() const {

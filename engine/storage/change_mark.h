@@ -42,6 +42,7 @@ class ChangeMark {
   std::string path() const;
   platform::File open() const;
   bool isClaimed() const;
+  bool tryClaim();
 
   const platform::File& folder_;
   const bool isOnNetwork_;
