@@ -35,9 +35,11 @@ bool replaceByCopy(const std::string& folder, const std::string& name,
     const platform::File file = platform::tryOpenBeneath(folder, name, O_RDWR);
     if (!file) return true;
     platform::Successor copy(file.descriptor(), path);
-    for (uint64_t start = 0, end; start < file.size(); start = end) {
+    // From its end, where the last line says whether the records before it are all there. They may
+    // still be coming in.
+    for (uint64_t end = file.size(), start; end > 0; end = start) {
       if (!mayGoOn()) return false;
-      end = std::min(start + kPiece, file.size());
+      start = end - std::min(end, kPiece);
       platform::copyBytes(file.descriptor(), copy.file().descriptor(), start, end);
       copy.file().sync();  // else all would be sent at the end, and nobody be asked meanwhile
     }

@@ -28,8 +28,8 @@ std::set<std::string> lookedUp;  // names that the server has been asked for sin
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t ahead = 0, asleep = 0;                                 // in seconds
-std::function<void()> beforeWrite, afterWrite, beforeRename;  // within a statement
+time_t ahead = 0, asleep = 0;                                             // in seconds
+std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename;  // within a statement
 bool hasLinks = true, isFull = false, canRename = true;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
@@ -66,6 +66,7 @@ extern "C" {
   return result;
 }
 [[gnu::visibility("default")]] int fsync(int file) {
+  if (const auto work = std::exchange(beforeSync, nullptr)) work();
   if (afterWrite) afterWrite();
   return syscall(SYS_fsync, file);
 }
@@ -312,6 +313,29 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemNobodyAddsToAFileThatIsCopie
   };
   db.execute("INSERT INTO t VALUES (3)");
   EXPECT_THAT(refusal, HasSubstr("held the lock"));
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "3"));
+}
+
+// They are many, and their last line says "done" when the copy has passed it.
+TEST(StoreOfSeveralMachines, RecordsThatComeInWhileTheirFileIsCopiedAreThereOrNot) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const std::string first = "!\"1\"\n";
+  std::string late;
+  while (late.size() < 1 << 20) late += "!\"2\"\n";
+  char last[100];
+  std::snprintf(last, sizeof last, "#open from %020zu to %020zu\n", first.size(),
+                first.size() + late.size());
+  db.folder.write("t.csv", first + std::string(late.size(), '\0') + last);
+  db.folder.write(".change", "gone 1 1 t.csv\n");
+  const timespec then{time(nullptr) - 1000, 0}, times[] = {then, then};
+  utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  beforeSync = [&, sleeper = std::make_shared<platform::File>(
+                       platform::File::open(db.folder.pathOf("t.csv"), O_WRONLY))] {
+    late += "#done";
+    EXPECT_EQ(pwrite(sleeper->descriptor(), late.data(), late.size(), first.size()), late.size());
+  };
+  db.execute("INSERT INTO t VALUES (3)");
   EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "3"));
 }
 
