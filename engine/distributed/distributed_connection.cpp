@@ -254,6 +254,7 @@ int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::sp
 }
 
 Execution* DistributedConnection::makeCall(DamStmt& statement) {
+  const DescribingTables describing(statement);
   const SqlProcCall& procedure = *statement.query->procedure;
   const Location location = coordinator_->get_proc_db(QualifiedName::of(procedure));
   return location.database.empty() ? nullptr : &makeRemoteCall(statement, location);

@@ -123,6 +123,9 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) 
           })) {
         failures.assign(errors.begin() + knownErrors, errors.end());
         errors.resize(knownErrors);
+        // A time-out or a cancel hides whether its table is meant, and not another's of that name.
+        if (DamStmt* const asker = connection_.connection().describedFor)
+          asker->checkCancelAndTimeout();
       }
       // Of names that differ only in case, the one that is spelled as it is sought is meant.
       if (sought.isOneName() && std::ranges::count(names, sought.name))

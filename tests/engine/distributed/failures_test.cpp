@@ -489,19 +489,23 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
 // PostgreSQL waits for whoever has locked a table to show a column's default, and MariaDB to
 // describe a DATETIME.
 TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
-  servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)",
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER DEFAULT 1)", "CREATE TABLE u (a INTEGER)",
                            "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a"});
   servers().execute("maria", {"CREATE TABLE t (a DATETIME)"});
+  servers().execute("lite", {"CREATE TABLE u (a INTEGER)"});
   const auto pg = sqltest::openOdbc(servers().connectString("pg"));
   const auto maria = sqltest::openOdbc(servers().connectString("maria"));
   ASSERT_FALSE(pg->run("BEGIN").error || pg->run("LOCK TABLE t").error);
   ASSERT_FALSE(maria->run("LOCK TABLES t WRITE").error);
+  const auto lite = sqltest::openOdbc(servers().connectString("lite"));
+  ASSERT_FALSE(lite->run("BEGIN EXCLUSIVE").error);
   connect(servers().sections() + "[View v]\nQuery=SELECT a FROM pg.t");
   support::Statement earlier(*connection, "SELECT a FROM pg.many");
   earlier.execute();
   ASSERT_TRUE(earlier.fetch());
+  // The last one's table may be either database's, and isn't taken from the one that answers.
   for (const char* sql : {"SELECT a FROM pg.t", "SELECT a FROM maria.t", "SELECT a FROM v",
-                          "SELECT column_name FROM LF_COLUMNS"}) {
+                          "SELECT column_name FROM LF_COLUMNS", "SELECT a FROM u"}) {
     support::Statement query(*connection);
     query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
                                                  nullptr, 0, 1));
