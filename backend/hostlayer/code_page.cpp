@@ -47,6 +47,8 @@ struct ThreadConverters {
   const CodePage* page = nullptr;
   OwnedConverter ofPage;
   std::array<OwnedConverter, static_cast<size_t>(ThreadConverter::kCount)> further;
+  std::string lastName;
+  const CodePage* lastFound = nullptr;
 };
 
 // Not a thread_local object, which would be dead when the destructors of others, and of statics,
@@ -75,6 +77,11 @@ char32_t classifyFirstByte(UConverter* converter, char byte) {
   ucnv_toUnicode(converter, &end, std::end(units), &next, &byte + 1, nullptr, false, &error);
   if (U_FAILURE(error) || watch.sawOne()) return CodePage::kBadByte;
   return end == units + 1 ? units[0] : CodePage::kLeadByte;
+}
+
+int nextNumber() {
+  static std::atomic<int> last = -1;
+  return --last;
 }
 
 std::mutex defaultPageLock;
@@ -131,7 +138,8 @@ CodePage::CodePage(OwnedConverter converter)
     : model_(std::move(converter)),
       public_(newConverter()),
       name_(reportedName(icuName())),
-      isUtf8_(ucnv_getType(model_.get()) == UCNV_UTF8) {
+      isUtf8_(ucnv_getType(model_.get()) == UCNV_UTF8),
+      number_(nextNumber()) {
   const OwnedConverter probe = newConverter();
   for (size_t byte = 0; byte < firstBytes_.size(); ++byte)
     firstBytes_[byte] = classifyFirstByte(probe.get(), static_cast<char>(byte));
@@ -165,14 +173,20 @@ const CodePage& makeFirstCodePage() {
   return currentCodePage ? *currentCodePage : install(openIcuConverter("UTF-8"));
 }
 
-const CodePage& codePageOf(OwnedConverter converter) {
+const CodePage* findCodePage(const std::string& name) {
+  ThreadConverters& own = threadConverters();
+  if (own.lastFound && own.lastName == name) return own.lastFound;
+  OwnedConverter converter = openConverter(name.c_str());
+  if (!converter) return nullptr;
   const std::lock_guard lock(defaultPageLock);
-  return keep(std::move(converter));
+  const CodePage& page = keep(std::move(converter));
+  own.lastName = name;
+  return own.lastFound = &page;
 }
 
-const ThreadSettings*& threadSettings() {
-  static thread_local const ThreadSettings* settings = nullptr;
-  return settings;
+const CodePage*& threadCodePage() {
+  static thread_local const CodePage* page = nullptr;
+  return page;
 }
 
 void setDefaultCodePage(OwnedConverter converter) {

@@ -52,6 +52,8 @@ class CodePage {
   // The name to report, which takes long to find.
   const std::string& name() const { return name_; }
   bool isUtf8() const { return isUtf8_; }
+  // Never one that `codePageChanges` has, nor another page.
+  int number() const { return number_; }
   // Whether the bytes from the blank to the tilde are ASCII's characters.
   bool hasPrintableAscii() const { return hasPrintableAscii_; }
   // The character that this byte is by itself, or one of the two marks.
@@ -68,6 +70,7 @@ class CodePage {
   const OwnedConverter public_;
   const std::string name_;
   const bool isUtf8_;
+  const int number_;
   bool hasPrintableAscii_ = true;
   std::array<char32_t, 256> firstBytes_;
 };
@@ -77,33 +80,28 @@ inline std::atomic<const CodePage*> currentCodePage = nullptr;
 // How often `currentCodePage` has been set.
 inline std::atomic<int> codePageChanges = 0;
 
-// What a ThreadEncoding has put in place of the three for its thread.
-struct ThreadSettings {
-  bool isUtf8Mode;
-  const CodePage* page;
-  int changes;  // never a number that `codePageChanges` has
-};
-inline std::atomic<int> threadSettingsCount = 0;  // of all threads
-// The calling thread's, or null.
-const ThreadSettings*& threadSettings();
+// What a ThreadEncoding has put in place of the three for its thread, or null.
+const CodePage*& threadCodePage();
+inline std::atomic<int> threadCodePageCount = 0;  // of all threads
 
-inline const ThreadSettings* presentThreadSettings() {
-  const bool isRare = threadSettingsCount.load(std::memory_order_relaxed) > 0;
-  return __builtin_expect(isRare, false) ? threadSettings() : nullptr;
+inline const CodePage* presentThreadCodePage() {
+  const bool isRare = threadCodePageCount.load(std::memory_order_relaxed) > 0;
+  return __builtin_expect(isRare, false) ? threadCodePage() : nullptr;
 }
 
 inline bool isUtf8Mode() {
-  if (const ThreadSettings* const own = presentThreadSettings()) return own->isUtf8Mode;
+  if (const CodePage* const own = presentThreadCodePage()) return own->isUtf8();
   return utf8Mode.load(std::memory_order_relaxed);
 }
 
 void setDefaultCodePage(OwnedConverter converter);
 const CodePage& makeFirstCodePage();
-// Lives as long as the process.
-const CodePage& codePageOf(OwnedConverter converter);
+// Lives as long as the process. Null when the name is unknown. Quick for the name that this thread
+// has asked for last.
+const CodePage* findCodePage(const std::string& name);
 
 inline const CodePage& defaultCodePage() {
-  if (const ThreadSettings* const own = presentThreadSettings()) return *own->page;
+  if (const CodePage* const own = presentThreadCodePage()) return *own;
   const CodePage* const page = currentCodePage.load(std::memory_order_acquire);
   return page ? *page : makeFirstCodePage();
 }

@@ -79,8 +79,8 @@ char* DORVMBConverterName_A(void* converter, char* name) {
 void* DORVMBGetDefaultConverter() { return defaultCodePage().publicConverter(); }
 
 int DORVMBDefaultConverterID() {
-  const ThreadSettings* const own = presentThreadSettings();
-  return own ? own->changes : codePageChanges.load();
+  const CodePage* const own = presentThreadCodePage();
+  return own ? own->number() : codePageChanges.load();
 }
 
 int DORVMBConvertersEqual(void* first, void* second) {
@@ -95,20 +95,16 @@ bool DORVMBqSameCodePage(const std::string& first, const std::string& second) {
 
 std::string DORVMBDefaultCodePage() { return defaultCodePage().name(); }
 
-ThreadEncoding::ThreadEncoding(const std::string& name) {
-  static std::atomic<int> number = -1;
-  OwnedConverter converter = openConverter(name.c_str());
-  if (!converter) return;
-  const CodePage* const page = &codePageOf(std::move(converter));
-  own_ = std::make_unique<ThreadSettings>(page->isUtf8(), page, --number);
-  outer_ = std::exchange(threadSettings(), own_.get());
-  ++threadSettingsCount;
+ThreadEncoding::ThreadEncoding(const std::string& name) : own_(findCodePage(name)) {
+  if (!own_) return;
+  outer_ = std::exchange(threadCodePage(), own_);
+  ++threadCodePageCount;
 }
 
 ThreadEncoding::~ThreadEncoding() {
   if (!own_) return;
-  threadSettings() = outer_;
-  --threadSettingsCount;
+  threadCodePage() = outer_;
+  --threadCodePageCount;
 }
 
 DORVMBConverter::DORVMBConverter(void* converter)

@@ -9,13 +9,12 @@
 // has kConverterNameCapacity units.
 #pragma once
 
-#include <memory>
 #include <string>
 
 struct UConverter;
 
 namespace hostlayer {
-struct ThreadSettings;
+class CodePage;
 }
 
 constexpr int kConverterNameCapacity = 60;
@@ -88,8 +87,8 @@ class ThreadEncoding {
   ~ThreadEncoding();
 
  private:
-  std::unique_ptr<const hostlayer::ThreadSettings> own_;
-  const hostlayer::ThreadSettings* outer_ = nullptr;
+  const hostlayer::CodePage* const own_;
+  const hostlayer::CodePage* outer_ = nullptr;
 };
 
 // A converter for the time of a scope: the one given, or for null its own copy of the default.
