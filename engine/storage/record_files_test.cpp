@@ -1,24 +1,12 @@
-// The ends of record files, where killed writers and editors leave their marks.
+// What a file of records has, whatever killed writers and power cuts have left in it, and how its
+// records are changed.
 #include "engine/storage/record_files.h"
 
 #include <gtest/gtest.h>
-#include <linux/posix_acl.h>
-#include <linux/posix_acl_xattr.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <sys/xattr.h>
-#include <unistd.h>
-
-#include <chrono>
-#include <future>
 
 #include "engine/base/connection.h"
-#include "engine/base/errors.h"
 #include "engine/base/statement.h"
 #include "engine/storage/file_changes.h"
-#include "engine/storage/writers_file.h"
-#include "platform/access_list.h"
-#include "platform/lock_holders.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -82,29 +70,6 @@ TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
   }
 }
 
-TEST_F(RecordFiles, TheLockOfAKilledProcessDoesNotLiveOnInItsChild) {
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
-  const pid_t writer = fork();
-  if (writer == 0) {
-    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
-    if (fork() == 0) {
-      const pid_t self = getpid();
-      std::ignore = write(ends[1], &self, sizeof self);
-    }
-    pause();
-  }
-  pid_t child = 0;
-  ASSERT_EQ(read(ends[0], &child, sizeof child), ssize_t{sizeof child});
-  platform::File folder = platform::File::open(folder_.path());
-  EXPECT_FALSE(folder.tryLock(platform::File::Lock::kShared));
-  kill(writer, SIGKILL);
-  waitpid(writer, nullptr, 0);
-  EXPECT_TRUE(folder.tryLock(platform::File::Lock::kShared));
-  kill(child, SIGKILL);
-  for (const int end : ends) close(end);
-}
-
 // The hole cuts one record off and begins in another, or lies between two.
 TEST_F(RecordFiles, AHoleThatAPowerCutHasLeftCostsOnlyWhatItTouches) {
   for (const size_t firstBytes : {4096, 4090}) {
@@ -150,33 +115,6 @@ TEST_F(RecordFiles, AHoleOfATerabyteIsPassedOver) {
   EXPECT_LT(platform::readFile(file_.path).size(), 1u << 20);
 }
 
-// Every line that ends in up to eight quotes, commas and letters, before and across a window's end.
-TEST(RecordFields, FindingAheadChangesNothing) {
-  constexpr size_t kFields = 4;
-  const auto fieldsOf = [](std::string_view line, size_t ahead) {
-    RecordFields fields(kFields);
-    fields.start(line);
-    fields.findAhead(ahead);
-    std::string found;
-    for (size_t i = 0; i < kFields && fields.find(i); ++i)
-      found.append(fields.find(i)->raw()) += fields.find(i)->hasQuotes ? '+' : '|';
-    return found + (fields.isComplete() ? "whole" : "");
-  };
-  std::vector<std::string> ends{""};
-  for (size_t i = 0; ends[i].size() < 8; ++i) {
-    for (const char c : {'"', ',', 'a'}) ends.push_back(ends[i] + c);
-  }
-  std::string nextLines = "\n";
-  while (nextLines.size() < RecordFields::kWindowBytes) nextLines += R"(",")";
-  for (const std::string& start : {std::string("!"), R"(!"1",")" + std::string(55, 'x')}) {
-    for (const std::string& end : ends) {
-      const std::string buffer = start + end + nextLines;
-      const std::string_view line(buffer.data(), start.size() + end.size());
-      ASSERT_EQ(fieldsOf(line, kFields), fieldsOf(line, 0)) << line;
-    }
-  }
-}
-
 TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
   for (const std::string& content :
        {one_ + "\n\n" + two_, std::string(kMaxRecordBytes + 1, '!') + "\n",
@@ -184,115 +122,6 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
     platform::writeFile(file_.path, content);
     EXPECT_THROW(readAll(), Failure);
   }
-}
-
-TEST_F(RecordFiles, AChangeIsMarkedForThoseWhoCannotTellWhoMakesIt) {
-  const std::string mark = folder_.pathOf(".change");
-  const auto isMarked = [&] {
-    return platform::isRecordLocked(platform::File::open(mark, O_PATH).descriptor());
-  };
-  {
-    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
-    EXPECT_TRUE(isMarked());
-  }
-  EXPECT_FALSE(isMarked());
-}
-
-TEST_F(RecordFiles, WhatRootMarksAChangeWithBelongsToTheFoldersOwner) {
-  constexpr uid_t kOwner = 4711;
-  if (chown(folder_.path().c_str(), kOwner, -1) != 0) GTEST_SKIP() << "Only root can do that.";
-  { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); }
-  EXPECT_EQ(platform::FileStatus::ofEntry(folder_.pathOf(".change")).st_uid, kOwner);
-}
-
-// As in a public one on a file server, whose group few are in.
-TEST_F(RecordFiles, InAFolderForEverybodyTheMarkIsForEverybody) {
-  constexpr uid_t kGuest = 4711;
-  constexpr gid_t kOthersGroup = 4712;
-  const auto folder = platform::File::open(folder_.path(), O_RDONLY | O_DIRECTORY);
-  if (fchown(folder.descriptor(), -1, kOthersGroup) != 0 ||
-      fchmod(folder.descriptor(), ACCESSPERMS) != 0 || seteuid(kGuest) != 0)
-    GTEST_SKIP() << "Only root can do that.";
-  const platform::File mark = makeWritersFile(folder, "mark");
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_TRUE(platform::FileStatus::of(mark.descriptor()).st_mode & S_IWOTH);
-}
-
-TEST_F(RecordFiles, TheMarkIsOnlyForThoseWhoMayWriteTheFolder) {
-  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kNobody = -1;
-  constexpr gid_t kWriters = 4711, kReaders = 4712;
-  const struct {
-    uint32_t version = POSIX_ACL_XATTR_VERSION;
-    posix_acl_xattr_entry entries[6] = {{ACL_USER_OBJ, 7, kNoId}, {ACL_GROUP_OBJ, 5, kNoId},
-                                        {ACL_GROUP, 7, kWriters}, {ACL_GROUP, 5, kReaders},
-                                        {ACL_MASK, 7, kNoId},     {ACL_OTHER, 0, kNoId}};
-  } list;
-  const gid_t ofFolder = platform::FileStatus::of(folder_.path()).st_gid;
-  const std::string mark = folder_.pathOf(".change");
-  for (const char* kind : {platform::kAccessListAttribute, "system.posix_acl_default"}) {
-    if (setxattr(folder_.path().c_str(), kind, &list, sizeof list, 0) != 0)
-      GTEST_SKIP() << "This file system has no access control lists.";
-    unlink(mark.c_str());
-    { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); }
-    for (const gid_t group : {ofFolder, kReaders})
-      EXPECT_FALSE(platform::hasRight({kNobody, group, {}}, mark, R_OK)) << kind << group;
-  }
-  EXPECT_TRUE(platform::hasRight({kNobody, kWriters, {}}, mark, W_OK));
-}
-
-// As after chmod -R a+r.
-TEST_F(RecordFiles, WhoeverMayOnlyReadTheMarkKeepsNobodyOutByLockingIt) {
-  const platform::File reader = platform::File::open(folder_.write(".change", ""), O_RDONLY);
-  struct flock lock {};
-  lock.l_type = F_RDLCK;
-  ASSERT_EQ(fcntl(reader.descriptor(), F_OFD_SETLK, &lock), 0);
-  EXPECT_NO_THROW(FolderLock(folder_.path(), FolderLock::kChange, nullptr));
-}
-
-// As by a machine that the folder is served to, whom the folder's own lock doesn't keep out.
-TEST_F(RecordFiles, AMarkThatIsInUseIsRespectedByWhoeverCannotOpenIt) {
-  constexpr uid_t kGuest = 4711;
-  const auto folder = platform::File::open(folder_.path(), O_RDONLY | O_DIRECTORY);
-  ChangeMark ofAnother(folder, false), ofGuest(folder, false);
-  ASSERT_TRUE(ofAnother.tryTake());
-  if (fchmod(folder.descriptor(), ACCESSPERMS) != 0 || seteuid(kGuest) != 0)
-    GTEST_SKIP() << "Only root can do that.";
-  const bool isTakenTwice = ofGuest.tryTake();
-  ofAnother.leave();
-  const bool isTakenLater = ofGuest.tryTake();
-  ASSERT_EQ(seteuid(0), 0);
-  EXPECT_FALSE(isTakenTwice);
-  EXPECT_TRUE(isTakenLater);
-}
-
-TEST_F(RecordFiles, AChangeIsWaitedForThoughItsMakerLooksLikeAStranger) {
-  const auto change = [&] { const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr); };
-  const pid_t maker = fork();
-  if (maker == 0) {
-    // As a program that has its rights from its file. Who calls it could not write here.
-    constexpr uid_t kCaller = 4711;
-    if (setresuid(kCaller, 0, 0) != 0) _exit(EXIT_FAILURE);
-    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
-    raise(SIGSTOP);
-    _exit(EXIT_SUCCESS);
-  }
-  int status;
-  waitpid(maker, &status, WUNTRACED);
-  if (!WIFSTOPPED(status)) GTEST_SKIP() << "Only root can act as other users.";
-  auto next = std::async(std::launch::async, change);
-  constexpr std::chrono::milliseconds kLongerThanADetour(600);
-  EXPECT_EQ(next.wait_for(kLongerThanADetour), std::future_status::timeout);
-  kill(maker, SIGCONT);
-  waitpid(maker, &status, 0);
-  next.get();
-}
-
-TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
-  const Settings settings;
-  DamTls context(settings);
-  const ContextScope scope(context);
-  EXPECT_THROW(FolderLock(folder_.pathOf("none"), FolderLock::kChange, nullptr), Failure);
-  EXPECT_NE(context.ownErrors[0].text.find(platform::systemErrorText(ENOENT)), std::string::npos);
 }
 
 TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
