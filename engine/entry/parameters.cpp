@@ -207,10 +207,7 @@ bool Parameters::bind(int index) {
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : marker.givenType;
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
-    if (outcome == Conversion::Done) {
-      if (isDecimal(place->value.type)) place->value = plainDecimal(place->value, values_);
-      continue;
-    }
+    if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;
     const Value given = marker.given;
     marker.unset();
@@ -233,10 +230,7 @@ bool Parameters::storesAsGiven(const Marker& marker, SqlValNode& place) {
   SqlParam stored;
   stored.scale = column->type.scale;
   place.text = {};
-  if (convertGiven(marker, column->type.code, stored, place.value) != Conversion::Done)
-    return false;
-  if (isDecimal(place.value.type)) place.value = plainDecimal(place.value, values_);
-  return true;
+  return convertGiven(marker, column->type.code, stored, place.value) == Conversion::Done;
 }
 
 // A value that is compared keeps its true size: id < ? with 2.5 is not id < 2. One that is stored
@@ -256,10 +250,12 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
   }
   const bool isInfiniteOrNaN = given.isLiteral() && isFloating(given.type) && isDecimal(wanted);
   if (isInfiniteOrNaN) return Conversion::OutOfRange;
-  if (!isCompared) return convertForStoring(given, wanted, values_, result);
-  if (given.isLiteral() && isNarrowText(given.type))
-    return textToValue(given.text(), wanted, values_, result);
-  return convertValue(given, wanted, values_, result);
+  const bool isPlainText = given.isLiteral() && isNarrowText(given.type);
+  const Conversion outcome = !isCompared   ? convertForStoring(given, wanted, values_, result)
+                             : isPlainText ? textToValue(given.text(), wanted, values_, result)
+                                           : convertValue(given, wanted, values_, result);
+  if (outcome == Conversion::Done && isDecimal(result.type)) result = plainDecimal(result, values_);
+  return outcome;
 }
 
 // Whether what has been planned for values of the type `planned` also serves the marker's value.
