@@ -2,9 +2,6 @@
 // files, where SQL would compare names more loosely than the lookups do.
 #include "engine/catalog/schema_ddl.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <set>
 
 #include "engine/base/statement.h"
@@ -13,20 +10,15 @@
 #include "engine/catalog/default_rows.h"
 #include "engine/catalog/schema_files.h"
 #include "engine/catalog/system_catalog.h"
+#include "engine/catalog/table_file.h"
 #include "engine/tree/nodes.h"
-#include "platform/file_status.h"
-#include "platform/file_system.h"
 #include "platform/paths.h"
-#include "platform/successor.h"
 #include "platform/text.h"
-#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
 
 using Text = std::u16string_view;
-
-constexpr char16_t kDefaultOwner[] = u"LFUSER";
 
 template <class... Arguments>
 [[noreturn]] void refuse(std::string_view pattern, const Arguments&... arguments) {
@@ -34,11 +26,6 @@ template <class... Arguments>
 }
 
 Text orElse(Text text, Text otherwise) { return text.empty() ? otherwise : text; }
-
-bool staysInFolder(Text owner, Text table) {
-  return owner != u"." && owner != u".." && owner.find('/') == Text::npos &&
-         table.find('/') == Text::npos;
-}
 
 ColumnSize sizeOf(const DamColumnObjW& column) {
   const int type = column.data_type;
@@ -84,92 +71,6 @@ std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index
                     collationOf(column), "", "", "");
 }
 
-// A data file can't go in the same step as its table's row. So DROP first gives it a second name,
-// by which CREATE knows a file that a killed DROP has left from one with rows that somebody may
-// miss. Such a one gets another name.
-class DataFile {
- public:
-  DataFile(const std::string& folder, const std::string& path) : folder_(folder), name_(path) {
-    find();
-  }
-
-  bool isBlocked() const {
-    const auto file = platform::FileStatus::ofEntry(path_);
-    return file && !file.isRegular();
-  }
-
-  void create() {
-    const std::string folder(platform::folderOf(place_ ? path_ : name_));
-    if (mkdir(folder.c_str(), ACCESSPERMS) == 0) {
-      platform::syncFolder(std::string(platform::folderOf(folder)));
-    } else if (!platform::isFolder(folder)) {
-      TRACE(
-          TM_ERROR,
-          "lfip_schema_checkAndCreate_SchemaFolder(): Unexpected error while creating folder <%s>",
-          folder);
-    }
-    find();
-    if (!place_) RecordFile{name_}.failToOpen();
-    hasRows() ? setAside() : remove();
-    isMade_ = static_cast<bool>(platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL));
-    if (isMade_) return platform::syncFolder(std::string(platform::folderOf(path_)));
-    TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
-    RecordFile{name_}.failToOpen();
-  }
-
-  void undoCreate() const {
-    if (isMade_) remove();
-    if (!aside_.empty()) rename(aside_.c_str(), path_.c_str());
-  }
-
-  void markAsDropped() const {
-    unmark();
-    std::ignore = link(path_.c_str(), mark_.c_str());  // not every file system has links
-  }
-  void unmark() const { unlink(mark_.c_str()); }
-
-  void remove() const {
-    if (!place_) return;
-    unlink(platform::spareNameOf(path_).c_str());
-    platform::removeDraftOf(path_);
-    if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
-    TRACE(TM_ERROR, "Error deleting file<%s>. Errno=%d()", path_, errno);
-  }
-
- private:
-  bool hasRows() const {
-    const auto file = platform::FileStatus::ofEntry(path_);
-    return file.st_size > 0 && !file.isSameFile(platform::FileStatus::ofEntry(mark_));
-  }
-
-  void setAside() {
-    std::string name;
-    for (int number = 1; name.empty() || platform::FileStatus::ofEntry(name); ++number)
-      name = path_ + ".left" + std::to_string(number);
-    platform::renameFile(path_, name);
-    aside_ = name;
-  }
-
-  // Fails if its folder is a link of a stranger's. It may be missing.
-  void find() {
-    place_ = platform::tryFindBeneath(folder_, std::string_view(name_).substr(folder_.size()));
-    if (!place_ && errno != ENOENT) RecordFile{name_}.failToOpen();
-    if (!place_) return;
-    path_ = place_->path();
-    mark_ = path_ + ".tmp";
-    platform::lookUpAnew(path_);
-    platform::lookUpAnew(mark_);
-  }
-
-  const std::string& folder_;
-  const std::string name_;  // as in messages
-  std::optional<platform::Place> place_;
-  // Empty while its folder is missing: the bare name could lead anywhere a moment later.
-  std::string path_, mark_;
-  bool isMade_ = false;
-  std::string aside_;  // the name of a file that was there, once it has another
-};
-
 class Definition {
  public:
   Definition(SqlStmtNode& node, TableData data)
@@ -192,7 +93,7 @@ class Definition {
              isSystemName ? kSystemOwner : name.owner);
     }
     refuseRepeatedColumns();
-    std::optional<DataFile> data;
+    std::optional<TableFile> data;
     if (keepsData_) {
       const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
       if (data.emplace(folder_, path).isBlocked() || belongsToAnother(path, name))
@@ -235,7 +136,7 @@ class Definition {
 
     const std::string path =
         ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
-    std::optional<DataFile> data;
+    std::optional<TableFile> data;
     if (ownsFile && !belongsToAnother(path, name)) data.emplace(folder_, path).markAsDropped();
     try {
       changes_.commit();
@@ -443,20 +344,6 @@ constexpr DdlCommand kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definiti
                                     {DAM_ALTER_TABLE, "ALTER TABLE", nullptr}};
 
 }  // namespace
-
-// LFUSER.EMP is "emp.csv", and SALES.EMP "sales/emp.csv", unless the table has a path of its own.
-std::string csv_build_data_file_name(const std::string& folder, Text owner, Text table,
-                                     Text tablePath) {
-  if (!tablePath.empty()) return folder + platform::toUtf8(tablePath) + ".csv";
-  if (!staysInFolder(owner, table))
-    refuse("The name of table <%ls> of user <%ls> cannot be used as a file name.", table, owner);
-  std::u16string name;
-  if (!owner.empty() && !platform::equalsIgnoreCase(owner, kDefaultOwner) &&
-      !platform::equalsIgnoreCase(owner, kSystemOwner)) {
-    name.append(owner) += '/';
-  }
-  return folder + platform::toUtf8(platform::toLower(name.append(table))) + ".csv";
-}
 
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
   const DdlCommand* command = std::ranges::find(kCommands, statementType, &DdlCommand::type);

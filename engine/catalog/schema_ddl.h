@@ -13,10 +13,6 @@ namespace engine {
 
 struct SqlStmtNode;
 
-// The file of a table of the built-in store. Fails for a name that would leave the folder.
-std::string csv_build_data_file_name(const std::string& folder, std::u16string_view owner,
-                                     std::u16string_view table, std::u16string_view tablePath);
-
 // Who keeps the rows of the table: the store, in a data file, or a plug-in.
 enum class TableData { kInFolder, kWithProvider };
 

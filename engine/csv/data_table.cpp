@@ -2,7 +2,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/catalog/schema_database.h"
-#include "engine/catalog/schema_ddl.h"
+#include "engine/catalog/table_file.h"
 #include "engine/csv/connection.h"
 #include "engine/storage/store_access.h"
 #include "engine/tree/walk.h"
