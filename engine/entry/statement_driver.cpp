@@ -1,18 +1,12 @@
 #include "engine/entry/statement_driver.h"
 
-#include <tuple>
-
-#include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/entry/connection_driver.h"
 #include "engine/entry/refusals.h"
 #include "engine/entry/transactions.h"
-#include "engine/parse/parse.h"
-#include "engine/plan/planner.h"
 #include "engine/provider/capabilities.h"
-#include "engine/provider/distribution.h"
 #include "engine/tree/walk.h"
 
 namespace engine {
@@ -38,37 +32,6 @@ const char* description(ResultState state) {
 
 bool worksOnRows(const SqlStmtNode& query) {
   return query.type >= DAM_SELECT && query.type <= DAM_SELECT_FOR_UPDATE;
-}
-
-bool haveSameResult(const SqlStmtNode& a, const SqlStmtNode& b) {
-  const auto typeOf = [](const SqlValExp* item) { return item->describedType().code; };
-  return std::ranges::equal(a.selectList, b.selectList, {}, typeOf, typeOf);
-}
-
-bool areDescribedAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
-  if (!a.resultTable || !b.resultTable) return a.resultTable == b.resultTable;
-  const auto description = [](const SqlColNode* column) {
-    const SqlTypeInfo& type = column->type;
-    return std::tuple(std::u16string_view(column->name), type.code, type.length, type.precision,
-                      type.scale, type.nullable);
-  };
-  return std::ranges::equal(a.resultTable->outputColumns, b.resultTable->outputColumns, {},
-                            description, description);
-}
-
-bool haveSameNames(const auto& a, const auto& b) {
-  return std::ranges::equal(a, b, [](const SqlColNode* column, const SqlColNode* other) {
-    return sameName(column->name, other->name);
-  });
-}
-
-// Whether an INSERT takes its values from columns of the same names, and puts them into such.
-bool movesValuesAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
-  if (!haveSameNames(a.insertColumns, b.insertColumns)) return false;
-  const auto* const from = a.source ? a.source->resultTable : nullptr;
-  const auto* const fromNow = b.source ? b.source->resultTable : nullptr;
-  if (!from || !fromNow) return from == fromNow;
-  return haveSameNames(from->outputColumns, fromNow->outputColumns);
 }
 
 // Gives a tree for the next use, keeping the pages of the last.
@@ -109,52 +72,6 @@ void StatementDriver::prepare(std::u16string_view sql) {
         columnCount_);
 }
 
-void StatementDriver::plan() {
-  passThrough = false;
-  derivedTableCount = 0;
-  definitions = nullptr;
-  query = currentTableStatement = nullptr;
-  // Looking tables up may mean waiting for another's change.
-  clearCancel();
-  startClock();
-  const PreparationBudget budget(*this);
-  query = parseStatement(this, *queryTree, text);
-  planStatement(*this);
-  verifyStatementSupport(*this);
-  deadline = 0;
-}
-
-// The old plan stays until the new one stands, since the caller may go on with other values. After
-// a `changed` definition, the caller must find everything as it was described.
-void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_view changed) {
-  TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the %s.",
-        changed.empty() ? "types of the parameters" : "changed definition of a table");
-  const std::tuple old{queryTree, query, definitions, passThrough, operandTypes};
-  XmTree* const oldTree = std::exchange(queryTree, tree.newChild());
-  const SqlStmtNode& oldQuery = *query;
-  operandTypes = std::move(types);
-  try {
-    plan();
-    if (!query->tables.empty() && !haveSameResult(oldQuery, *query))
-      failForChangedDefinition(query->tables.front()->name);
-    if (!changed.empty()) {
-      Parameters anew;
-      anew.collect(query);
-      if (!areDescribedAlike(oldQuery, *query) || !movesValuesAlike(oldQuery, *query) ||
-          !parameters.areDescribedAs(anew))
-        failForChangedDefinition(changed);
-    }
-  } catch (...) {
-    XmTree::free(queryTree);
-    std::tie(queryTree, query, definitions, passThrough, operandTypes) = old;
-    currentTableStatement = nullptr;
-    throw;
-  }
-  XmTree::free(oldTree);
-  describeResult(query->resultTable, query->resultColumnCount);
-  parameters.moveTo(*query);
-}
-
 void StatementDriver::declareCursor(std::string_view name) {
   TRACE(TM_CALL, "sqldrv_declare_cursor() called.");
   if (std::exchange(cursorDeclared_, true)) {
@@ -185,25 +102,9 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
   return set();
 }
 
-std::u16string StatementDriver::findChangedTable() {
-  return connection.distribution ? connection.distribution->findChangedTable(*query)
-                                 : findChangedDefinition(*this);
-}
-
 void StatementDriver::requireReady() {
   parameters.checkParametersAreSet();
   planForOperands();
-}
-
-void StatementDriver::planForOperands() {
-  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
-  if (types == operandTypes) {
-    if (!types.empty()) parameters.bindAll();
-    return;
-  }
-  // Only a plan without such types tells whether a table still has what the caller was told.
-  if (const std::u16string changed = findChangedTable(); !changed.empty()) planAgain({}, changed);
-  planAgain(std::move(types));
 }
 
 // A connection has no transaction after its provider has failed to roll one back, or to begin the
@@ -252,7 +153,7 @@ ResultState StatementDriver::startExecution() {
   sharedChange_.reset();
   try {
     startClock();
-    if (const std::u16string changed = findChangedTable(); !changed.empty()) planAgain({}, changed);
+    planForChangedTable();
     planForOperands();
   } catch (...) {
     parameters.reset();
