@@ -66,6 +66,17 @@ bool RowFilter::bothHold(const First& first, const Second& second) {
   return !anyDecides(evaluator_.errors(), std::array{true, false}, fails);
 }
 
+// Whether the row matches the outer one, and the rest of the join's condition holds. What matches
+// counts for a LEFT JOIN, even if the rest then drops it.
+template <class Matches>
+bool RowFilter::joins(const SqlRow& row, const Matches& matches) {
+  const auto meetsRest = [&] { return evaluator_.holds(node_.joinExp, &row); };
+  if (node_.tables.front()->joinType != SqlJoinType::kLeft) return bothHold(matches, meetsRest);
+  if (!matches()) return false;
+  matched_ = true;
+  return meetsRest();
+}
+
 bool RowFilter::meetsCurrentPass(const SqlRow& row) {
   const SqlSubquery& pass = *passes_.current();
   // The expression is shorter than its normal form, and has its conditions in the written order.
@@ -99,14 +110,7 @@ bool RowFilter::passesWholeTest(SqlRow& row) {
   const auto meetsPass = [&] {
     return !passes_.current() || (meetsCurrentPass(row) && !wasAlreadyWanted(row));
   };
-  const auto meetsJoin = [&] { return evaluator_.holds(node_.joinExp, &row); };
-  if (isLeftJoin()) {  // what matches counts, even if the rest then drops it
-    if (!meetsPass()) return false;
-    matched_ = true;
-    if (!meetsJoin()) return false;
-  } else if (!bothHold(meetsPass, meetsJoin)) {
-    return false;
-  }
+  if (!joins(row, meetsPass)) return false;
   lastAccepted_ = &row;
   return true;
 }
@@ -114,19 +118,13 @@ bool RowFilter::passesWholeTest(SqlRow& row) {
 bool RowFilter::acceptsKnown(SqlRow& row) {
   requireComplete(row, kUsedInCondition, true);
   row.outer = outerRow_;
-  const SqlLogicExp* const condition = node_.tables.front()->joinCondition;
-  if (!isLeftJoin()) return meetsAll({condition, node_.where, node_.joinExp}, row);
-  if (!meetsAll({condition, node_.where}, row)) return false;
-  matched_ = true;
-  return evaluator_.holds(node_.joinExp, &row);
+  return joins(row, [&] {
+    return meetsAll({node_.tables.front()->joinCondition, node_.where}, row);
+  });
 }
 
 bool RowFilter::acceptsPair(const SqlRow& row, const SqlLogicExp* furtherConditions) {
-  const auto matches = [&] { return evaluator_.holds(furtherConditions, &row); };
-  const auto isWanted = [&] { return evaluator_.holds(node_.joinExp, &row); };
-  const bool match = isLeftJoin() ? matches() : bothHold(matches, isWanted);
-  matched_ |= match;
-  return match && (!isLeftJoin() || isWanted());
+  return joins(row, [&] { return evaluator_.holds(furtherConditions, &row); });
 }
 
 bool RowFilter::satisfies(SqlRow& row, const SqlCondList& list) {

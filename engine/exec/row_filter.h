@@ -67,12 +67,13 @@ class RowFilter {
   }
 
  private:
-  bool isLeftJoin() const { return node_.tables.front()->joinType == SqlJoinType::kLeft; }
   bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool meetsAll(std::initializer_list<const SqlLogicExp*> parts, const SqlRow& row);
   template <class First, class Second>
   bool bothHold(const First& first, const Second& second);
+  template <class Matches>
+  bool joins(const SqlRow& row, const Matches& matches);
   bool meetsCurrentPass(const SqlRow& row);
   bool wasAlreadyWanted(const SqlRow& row) { return !passes_.isInFirst() && meetsEarlierPass(row); }
   bool meetsEarlierPass(const SqlRow& row);
