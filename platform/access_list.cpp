@@ -28,6 +28,10 @@ std::vector<Entry> entriesIn(std::string_view list) {
   return entries;
 }
 
+void append(std::string& list, const Entry& entry) {
+  list.append(reinterpret_cast<const char*>(&entry), sizeof entry);
+}
+
 }  // namespace
 
 std::string accessListHandedOver(std::string_view list, const FileStatus& old,
@@ -55,10 +59,8 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
     rights[{ACL_GROUP_OBJ, kNoId}] = ofAll();
   }
 
-  for (const auto& [holder, granted] : rights) {
-    const Entry entry{.e_tag = holder.first, .e_perm = granted, .e_id = holder.second};
-    result.append(reinterpret_cast<const char*>(&entry), sizeof entry);
-  }
+  for (const auto& [holder, granted] : rights)
+    append(result, {.e_tag = holder.first, .e_perm = granted, .e_id = holder.second});
   return result;
 }
 
@@ -99,7 +101,7 @@ bool keepReadersOut(int file) {
   std::string writers = list.substr(0, sizeof(posix_acl_xattr_header));
   for (Entry entry : entriesIn(list)) {
     if (!(entry.e_perm & ACL_WRITE)) entry.e_perm = 0;
-    writers.append(reinterpret_cast<const char*>(&entry), sizeof entry);
+    append(writers, entry);
   }
   return fsetxattr(file, kAccessListAttribute, writers.data(), writers.size(), 0) == 0;
 }
@@ -117,10 +119,9 @@ bool hasRight(const Account& account, const std::string& path, int right) {
 
   std::string list(XATTR_SIZE_MAX, '\0');
   const ssize_t size = getxattr(path.c_str(), kAccessListAttribute, list.data(), list.size());
+  list.resize(std::max<ssize_t>(size, 0));
   bool isNamed = isMember(file.st_gid), isGranted = size < 0 && isNamed;
-  for (ssize_t at = sizeof(posix_acl_xattr_header); at < size;
-       at += sizeof(posix_acl_xattr_entry)) {
-    const auto entry = loadUnaligned<posix_acl_xattr_entry>(&list[at]);
+  for (const Entry& entry : entriesIn(list)) {
     const bool grants = entry.e_perm & right;
     if (entry.e_tag == ACL_USER && entry.e_id == account.user)
       return grants && file.st_mode & ofGroup;

@@ -224,8 +224,9 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
 SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum && isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
-  const bool isOpen = setFunctions & kSetSum || (setFunctions & kSetAvg && operand.scale <= 0) ||
-                      (setFunctions & kSetAvg && operand.code == SQL_DECIMAL);
+  const bool isOpen =
+      setFunctions & kSetSum ||
+      (setFunctions & kSetAvg && (operand.scale <= 0 || operand.code == SQL_DECIMAL));
   if (isDecimal(operand.code) && isOpen)
     return nullable(withDigits(operand, {kMaxDigits, std::max(operand.scale, 0)}));
   if (setFunctions & (kSetAvg | kSetSum)) {
