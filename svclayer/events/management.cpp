@@ -103,7 +103,9 @@ void manageService(const BREMDM_Handle& model, const std::string& name, const BR
 }
 
 bool pingService(const BREMDM_Handle& model, const std::string& name) {
-  const ServiceFiles files(model, serviceNamed(model, name));
+  const BRADM_Entity* service = findService(model, name);
+  if (!service) return false;
+  const ServiceFiles files(model, *service);
   for (const auto deadline = Clock::now() + kLongestRepair;; std::this_thread::sleep_for(20ms)) {
     if (!isActive(files)) return false;
     try {
@@ -116,7 +118,8 @@ bool pingService(const BREMDM_Handle& model, const std::string& name) {
 }
 
 bool isServiceActive(const BREMDM_Handle& model, const std::string& name) {
-  return isActive(ServiceFiles(model, serviceNamed(model, name)));
+  const BRADM_Entity* service = findService(model, name);
+  return service && isActive(ServiceFiles(model, *service));
 }
 
 // An agent first starts the registered services, one after the other.

@@ -32,7 +32,8 @@ SVCLAYER_API int BRADM_Management_Agent(const BREMDM_Handle* model, const BREV_E
 // kills one that doesn't answer.
 SVCLAYER_API int BRADM_Management_Service(const BREMDM_Handle* model, const char* service,
                                           const BREV_Event* event, ERRLIB_ErrorStack* errors);
-// Whether its process answers; one that hangs doesn't.
+// Whether its process answers; one that hangs doesn't. The model may lack the service, which others
+// may have deleted: then the answer is no, here and below.
 SVCLAYER_API int BRADM_Management_ServicePing(const BREMDM_Handle* model, const char* service,
                                               bool* answers, ERRLIB_ErrorStack* errors);
 // Whether it has a process.

@@ -160,15 +160,12 @@ const AttributeList* DataInterface::getAgentServiceAttributes() const {
                       AttributeList().add(kBREM_ATTRIB_BREMSERVICE_TYPE, kBREM_SERVICETYPE_AGENT));
 }
 
-// The manager would call it a failure to be asked about a service that it hasn't been sent yet.
 bool DataInterface::pingService(const std::string& name) {
-  return isSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
-         ManagementEngine::pingService(getAdminHandle(), name);
+  return ManagementEngine::pingService(getAdminHandle(), name);
 }
 
 bool DataInterface::hasProcess(const std::string& name) {
-  return isSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
-         ManagementEngine::hasProcess(getAdminHandle(), name);
+  return ManagementEngine::hasProcess(getAdminHandle(), name);
 }
 
 bool DataInterface::sendServiceEvent(const AttributeList& service, int32_t event,

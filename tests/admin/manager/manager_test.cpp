@@ -260,8 +260,10 @@ TEST(Manager, StartsAndStopsServicesWhichOutliveIt) {
   EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SERVICE), kSuccess);
   ASSERT_TRUE(eventually([&] { return !site.isActive("Local"); }));
   for (ManagementVerb question : {Ping, IsServiceActive}) {
-    EXPECT_EQ(tool.manage(question, "Local"), AdminResult::Failed);
-    EXPECT_THAT(tool.warnings, IsEmpty());
+    for (const char* service : {"Local", "Deleted by others"}) {
+      EXPECT_EQ(tool.manage(question, service), AdminResult::Failed);
+      EXPECT_THAT(tool.warnings, IsEmpty());
+    }
   }
 
   site.lfcla("saa Local ServiceIPSQLEngine nowhere.so");
