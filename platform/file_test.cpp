@@ -354,6 +354,52 @@ TEST(TrustedFile, APathOfStrangersLeavesTheFolderOnlyByALinkThatItsOwnerMayUseHi
   ASSERT_EQ(seteuid(0), 0);
 }
 
+TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kUser = 4711, kStranger = 4713;
+  const TemporaryFolder world;
+  chmod(world.path().c_str(), 0755);
+  for (const char* name : {"private/file", "common/file"}) {
+    createFolders(world.pathOf(folderOf(name)));
+    ASSERT_EQ(chown(world.write(name, "").c_str(), kUser, kUser), 0);
+    ASSERT_EQ(chown(world.pathOf(folderOf(name)).c_str(), kUser, kUser), 0);
+  }
+  chmod(world.pathOf("common").c_str(), 0777);
+  chmod(world.pathOf("common/file").c_str(), 0666);
+  const struct {
+    uid_t owner;
+    const char* target;
+    bool isFollowed;
+  } links[] = {
+      {kUser, "../private/file", true},      {0, "../private/file", true},
+      {kUser, "../private/another", true},   {kStranger, "file", true},
+      {kStranger, "../private/file", false}, {kStranger, "../private/none", false},
+  };
+  const std::string link = world.pathOf("common/link");
+  const std::function<bool()> ways[] = {[&] {
+                                          File file(openToWrite(link, O_WRONLY | O_CREAT | O_TRUNC),
+                                                    link);
+                                          if (file) file.write("new");
+                                          return bool(file);
+                                        },
+                                        [&] { return replaceFile(link, "new"), true; }};
+  for (const auto& [owner, target, isFollowed] : links) {
+    for (const auto& write : ways) {
+      SCOPED_TRACE(std::to_string(owner) + "'s link to " + target);
+      const std::string path = world.pathOf("common/" + std::string(target));
+      if (pathExists(path)) writeFile(path, "long before");
+      removeFile(link);
+      ASSERT_TRUE(symlink(target, link.c_str()) == 0 && lchown(link.c_str(), owner, owner) == 0);
+      ASSERT_EQ(seteuid(kUser), 0);
+      const bool isWritten = write();
+      ASSERT_EQ(seteuid(0), 0);
+      EXPECT_EQ(isWritten, isFollowed || &write != ways);
+      EXPECT_EQ(tryReadFile(path) == "new", isFollowed);
+      EXPECT_EQ(tryReadFile(link) == "new", isWritten);
+    }
+  }
+}
+
 // As a file server's on a file that a client has open.
 TEST(File, AnotherProgramsLeaseCostsAMomentAndNoError) {
   const TemporaryFolder folder;

@@ -50,7 +50,11 @@ File openFolderOf(const std::string& path) {
   return File::tryOpen(std::string(folderOf(path)), O_PATH | O_DIRECTORY);
 }
 
-File openForItsPath(const std::string& path) { return File::tryOpen(path, O_PATH | O_NOFOLLOW); }
+// Without links but at its end.
+std::string absolute(const std::string& path) {
+  const std::string folder(folderOf(path));
+  return joinPath(canonicalPath(folder.empty() ? "." : folder), fileNameOf(path));
+}
 
 // A living writer holds the lock on its draft, unless one on the old file keeps the others away.
 bool removeIfDead(const std::string& name) {
@@ -96,12 +100,15 @@ void removeDraftOf(const std::string& path) {
 }
 
 Successor::Successor(const std::string& path, const std::string& like)
-    : opened_(openForItsPath(canonicalPath(path))),
-      model_(like.empty() ? File() : openForItsPath(canonicalPath(like))),
+    : Successor(findToWrite(path), like) {}
+
+Successor::Successor(Target target, const std::string& like)
+    : opened_(std::move(target.file)),
+      model_(like.empty() ? File() : File::tryOpen(like, O_PATH)),
       old_(opened_.descriptor()),
       like_(model_ ? model_.descriptor() : old_),
-      firstPath_(opened_.path()),
-      hasRivals_(true) {
+      firstPath_(absolute(target.path)),
+      hasRivals_(!target.isElsewhere) {
   create();
 }
 

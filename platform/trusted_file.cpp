@@ -152,6 +152,36 @@ File tryOpenShared(const std::string& path, int flags, unsigned permissions) {
   return openShared({{}, path}, folderOf(path), flags, permissions);
 }
 
+Target findToWrite(std::string path) {
+  for (int links = 0; links < kMostLinks; ++links) {
+    // These links are the system's, and lead to open files, which may have no path.
+    const bool isOpenFile = path.starts_with("/proc/") || path.starts_with("/dev/fd/");
+    File entry = File::tryOpen(path, isOpenFile ? O_PATH : O_PATH | O_NOFOLLOW);
+    const FileStatus status = FileStatus::of(entry.descriptor());
+    if (!status.isLink()) return {std::move(path), std::move(entry), isOpenFile};
+    Place next{{}, path};
+    if (!follow(next, status.st_uid)) break;
+    if (next.guide) {
+      File file = File::tryOpen(next.name, O_PATH);
+      if (!file || !couldChange(*next.guide, file.descriptor())) break;
+      return {std::move(path), std::move(file), true};
+    }
+    path = std::move(next.name);
+  }
+  return {std::move(path), {}};
+}
+
+int openToWrite(const std::string& path, int flags, unsigned permissions) {
+  int descriptor = openDescriptor(path, flags | O_NOFOLLOW, permissions);
+  if (descriptor >= 0 || errno != ELOOP) return descriptor;
+  const Target target = findToWrite(path);
+  descriptor = target.isElsewhere
+                   ? openDescriptor(pathOfDescriptor(target.file.descriptor()), flags, permissions)
+                   : openDescriptor(target.path, flags | O_NOFOLLOW, permissions);
+  if (descriptor < 0 && errno == ELOOP) errno = EPERM;
+  return descriptor;
+}
+
 File tryOpenBeneath(const std::string& folder, std::string_view path, int flags,
                     unsigned permissions) {
   auto place = findPlace(folder, path);

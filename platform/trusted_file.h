@@ -41,6 +41,17 @@ struct Place {
   std::optional<uid_t> guide = {};  // the stranger by whose link it was reached
 };
 
+// What the user has named for writing. By a stranger's link nothing can be changed that the
+// stranger could not change himself: a misleading one counts as no file, at the path of the link.
+struct Target {
+  std::string path;          // with no link at its end but a stranger's
+  File file;                 // O_PATH; closed if there is none yet
+  bool isElsewhere = false;  // not at the path, and to be found by its descriptor only
+};
+Target findToWrite(std::string path);
+// As openDescriptor, but opens only such a file, or makes one there.
+int openToWrite(const std::string& path, int flags, unsigned permissions = 0666);
+
 // These take a path that strangers may have written. It starts at `folder`, even if it is absolute,
 // and may not leave it, neither by ".." nor by links, unless a trusted account or the folder's
 // owner has laid them. By a link of that owner nothing can be changed that he could not change

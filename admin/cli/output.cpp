@@ -16,6 +16,7 @@
 #include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace admin {
 namespace {
@@ -63,7 +64,7 @@ bool Output::redirect(Stream stream, const std::string& path) {
   const Stream other = stream == kOutput ? kErrors : kOutput;
   if (redirected_[other] && isSameFile(other, path))
     return redirected_[stream] = dup2(other, stream) >= 0;
-  const auto file = platform::File::tryOpen(path, O_WRONLY | O_CREAT | O_TRUNC);
+  const platform::File file(platform::openToWrite(path, O_WRONLY | O_CREAT | O_TRUNC), path);
   return redirected_[stream] = file && dup2(file.descriptor(), stream) >= 0;
 }
 

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -90,6 +91,18 @@ TEST(FileNames, ABrokenNameTouchesNoOtherFile) {
     EXPECT_TRUE(name.remove() != 0 && errno == EILSEQ);
   }
   EXPECT_EQ(platform::readFile(other) + platform::readFile(other + "?"), "keptkept");
+}
+
+TEST(FileNames, AStrangersLinkLeadsAReaderButNoWriter) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give links away.";
+  const platform::TemporaryFolder folder;
+  const std::string own = folder.write("own", "kept"), link = folder.pathOf("link");
+  std::filesystem::create_symlink(own, link);
+  ASSERT_EQ(lchown(link.c_str(), 4711, 4711), 0);
+  for (const char* mode : {"w", "a", "r+"})
+    EXPECT_TRUE(!nameOf(link).fopen(mode) && errno == EPERM) << mode;
+  EXPECT_EQ(std::fclose(nameOf(link).fopen("r")), 0);
+  EXPECT_EQ(platform::readFile(own), "kept");
 }
 
 TEST(FileNames, AReaderInAnotherProcessKeepsAWriterOut) {

@@ -14,6 +14,7 @@
 #include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace {
 
@@ -30,12 +31,13 @@ int closeAndFail(int descriptor, int error) {
   return failWith(error);
 }
 
+bool onlyReads(int flags) { return (flags & (O_ACCMODE | O_TRUNC)) == O_RDONLY; }
+
 // The flock operation for a share flag, 0 for none; nothing for an unknown flag.
 std::optional<int> lockFor(int share, int flags) {
-  const bool onlyReads = (flags & (O_ACCMODE | O_TRUNC)) == O_RDONLY;
   switch (share) {
     case ExtNameStr::ShareDenyNone: return 0;
-    case ExtNameStr::ShareDenyWrite: return onlyReads ? LOCK_SH : LOCK_EX;
+    case ExtNameStr::ShareDenyWrite: return onlyReads(flags) ? LOCK_SH : LOCK_EX;
     case ExtNameStr::ShareDenyAll:
     case ExtNameStr::ShareDenyRead: return LOCK_EX;
     default: return std::nullopt;
@@ -57,12 +59,13 @@ bool hasBeenReplaced(int descriptor, const std::string& path) {
   return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
 }
 
-// As open(2), but a conflict of locks is EWOULDBLOCK.
+// As open(2), but a conflict of locks is EWOULDBLOCK, and no stranger's link misleads a writer.
 int openLocked(const std::string& path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
   if (!lock) return failWith(EINVAL);
-  const int descriptor =
-      platform::openDescriptor(path, *lock ? flags & ~O_TRUNC : flags, permissions);
+  const int atFirst = *lock ? flags & ~O_TRUNC : flags;
+  const int descriptor = onlyReads(flags) ? platform::openDescriptor(path, atFirst, permissions)
+                                          : platform::openToWrite(path, atFirst, permissions);
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);

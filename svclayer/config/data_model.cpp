@@ -253,7 +253,9 @@ void saveDataModel(BREMDM_Handle& model) try {
 
 void saveDataModelAs(const BREMDM_Handle& model, const std::string& path) try {
   const auto text = textOf(model);
-  const platform::File lock = lockAgainstOtherWriters(platform::canonicalPath(path));
+  const platform::Target target = platform::findToWrite(path);
+  const platform::File lock =
+      lockAgainstOtherWriters(target.file ? platform::canonicalPath(path) : target.path);
   // A copy is as private as the original, which may hold passwords.
   platform::replaceFile(path, *text, platform::pathExists(path) ? path : model.path);
 } catch (const std::system_error& error) {

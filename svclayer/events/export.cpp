@@ -162,7 +162,7 @@ void BREVLOG_Export_XmlHeader(BREVLOG_Export& to) {
   to.text += "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
   if (to.format == kBREVLOG_EXPORT_VALID_XML) {
     const std::string path = platform::joinPath(platform::folderOf(to.path), kDocumentTypeFile);
-    if (!platform::pathExists(path)) platform::writeFile(path, kDocumentType);
+    if (!platform::pathExists(path)) platform::replaceFile(path, kDocumentType);
     to.text.append("<!DOCTYPE EventTrace SYSTEM \"").append(kDocumentTypeFile).append("\">\n");
   }
   appendTag(to.text, "<EventTrace",
