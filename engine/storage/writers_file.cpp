@@ -51,8 +51,10 @@ platform::File makeWritersFile(const platform::File& folder, const char* name) {
   const bool isLocked = platform::changeFileLock(made.descriptor(), LOCK_EX | LOCK_NB);
   giveToWriters(made, folder);
   const std::string from = draft.empty() ? platform::pathOfDescriptor(made.descriptor()) : draft;
+  // Somebody may have put a link in the draft's place.
+  const int flags = draft.empty() ? AT_SYMLINK_FOLLOW : 0;
   const bool isNamed =
-      isLocked && linkat(AT_FDCWD, from.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
+      isLocked && linkat(AT_FDCWD, from.c_str(), AT_FDCWD, path.c_str(), flags) == 0;
   if (!draft.empty()) unlink(draft.c_str());
   return isNamed ? std::move(made) : platform::File();
 }
