@@ -30,7 +30,7 @@ void dump(const std::string& report) {
                 clock.tm_min, clock.tm_sec, now.tv_nsec / kNanosecondsPerMillisecond);
   const std::string entry = head + report + "\n";
   const int file = open((std::string(folder) + "/JNI_Exceptions.txt").c_str(),
-                        O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, DEFFILEMODE);
+                        O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC, DEFFILEMODE);
   if (file < 0) return;
   [[maybe_unused]] const ssize_t written = write(file, entry.data(), entry.size());
   close(file);
