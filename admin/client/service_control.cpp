@@ -40,9 +40,17 @@ int BRADMCLT_ManagSubVerb_DoLocal(const BREMDM_Handle* model, ManagementRecord& 
 }
 
 Result carryOutLocally(BRADMCLT_Admin& admin, std::span<ManagementRecord> records) {
+  // What runs has been started on the file, without the changes that are yet to be saved.
+  BRADMCLT_Admin file;
+  const bool isChanged = admin.model->hasUnsavedChanges;
+  if (isChanged && BRADMCLT_Admin_OpenConfigFile(file, admin.model->path) != Result::Success) {
+    admin.reasons = file.reasons;
+    return Result::ManagementFailed;
+  }
+  const BREMDM_Handle* model = (isChanged ? file : admin).model.get();
   const auto errors = svclayer::makeErrorStack();
   for (ManagementRecord& record : records) {
-    if (BRADMCLT_ManagSubVerb_DoLocal(admin.model.get(), record, errors.get()) != 0) {
+    if (BRADMCLT_ManagSubVerb_DoLocal(model, record, errors.get()) != 0) {
       const Result result = noteLocalFailure(errors.get(), admin.reasons);
       record.resultCode = static_cast<int32_t>(result);
       return result;

@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "admin/management/running_services.h"
+
 namespace admin {
 
 namespace middleware = odbc::middleware;
@@ -109,9 +111,13 @@ void MAM_Close(MAM_Handle& handle) {
   handle.activation.reset();
 }
 
+// Others may have started what has been deleted here.
 void MAM_Save(MAM_Handle& handle) {
+  MAM_Activation& active = handle.active();
+  for (const ServiceNames& service : active.deletedServices) requireNoProcess(handle, service);
   ask(handle, handle.admin(), BRADMCLT_Admin_Save);
-  handle.active().isModified = false;
+  active.isModified = false;
+  active.deletedServices.clear();
 }
 
 }  // namespace admin

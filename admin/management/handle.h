@@ -119,7 +119,9 @@ struct MAM_Activation {
   BRADMCLT_AttrInfoMap definitions;
   Entities entityTypes;
   bool hasKosGlobal = false;
-  bool isModified = false;  // since the last save
+  // Since the last save.
+  bool isModified = false;
+  std::vector<ServiceNames> deletedServices;
 
   // At a manager.
   std::string host;

@@ -78,6 +78,11 @@ bool MAM_Service_HasProcess(const MAM_Handle& handle, const ServiceNames& servic
   return askAbout(handle, service, BRADMCLT_Manag_IsServiceActive);
 }
 
+void requireNoProcess(const MAM_Handle& handle, const ServiceNames& service) {
+  if (MAM_Service_HasProcess(handle, service))
+    throw handle.failure(kDeletingActiveService, {service.name});
+}
+
 void MAM_Service_Start(MAM_Handle& handle, const ServiceNames& service) {
   requireOwnServices(handle);
   const AttributeList attributes = MAM_Service_GetAttributes(handle, service);

@@ -11,6 +11,8 @@ namespace admin {
 // Whether the service answers, and whether it has a process at all.
 bool MAM_Service_IsActive(const MAM_Handle& handle, const ServiceNames& service);
 bool MAM_Service_HasProcess(const MAM_Handle& handle, const ServiceNames& service);
+// Throws if it has one. Nobody could stop that once the service is deleted.
+void requireNoProcess(const MAM_Handle& handle, const ServiceNames& service);
 
 // Waits up to eight seconds for the service to answer.
 void MAM_Service_Start(MAM_Handle& handle, const ServiceNames& service);

@@ -155,9 +155,7 @@ void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
 void MAM_Service_Delete(MAM_Handle& handle, const ServiceNames& service) {
   requireOwnServices(handle);
   MAM_Service_GetAttributes(handle, service);
-  // A service that hangs doesn't answer, and still has its process.
-  if (MAM_Service_HasProcess(handle, service))
-    throw handle.failure(kDeletingActiveService, {service.name});
+  requireNoProcess(handle, service);
   Exchange exchange(handle);
   if (registersItself(handle)) exchange.add(BRADMCLT_Admin_OSService_Delete, service.keys());
   for (const BRADM_Entity& profile : MAM_Entity_Find(handle, kBREM_ENTITY_PROFILE, true))
@@ -166,6 +164,7 @@ void MAM_Service_Delete(MAM_Handle& handle, const ServiceNames& service) {
       .add(BRADMCLT_Admin_Entity_DeleteAll, kBREM_ENTITY_DATASOURCE, keysOfService(service.name))
       .add(BRADMCLT_Admin_Entity_Delete, kBREM_ENTITY_SERVICE, service.keys())
       .commit();
+  if (!handle.autoSave) handle.active().deletedServices.push_back(service);
 }
 
 void MAM_Service_Register(MAM_Handle& handle, const ServiceNames& service) {

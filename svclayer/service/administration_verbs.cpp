@@ -163,8 +163,9 @@ struct ManagementRecord {
   int32_t resultCode = 0;
 };
 
+// What runs has been started on the file, without the connection's own changes.
 void manage(BREMCONN& connection, ManagementRecord& record) {
-  const BREMDM_Handle model = workingModel(connection);
+  const BREMDM_Handle model = savedModel(connection);
   const auto answer = [&](bool isYes) {
     record.resultCode = int32_t(isYes ? AdminResult::Success : AdminResult::Failed);
   };

@@ -244,6 +244,14 @@ class Configuration(Installation):
         self.offline("set dbg=on\nstcp Other other.ini bremdm.ini\nset autosave=off\ndsc Local Mine\nset autosave=on")
         self.assertRegex(self.file.read_text(), "=Other(.|\n)*DataSourceName=Mine")
 
+    def test_a_service_that_others_start_before_its_delete_is_saved_must_be_stopped(self):
+        self.start_agent()
+        others = "!bin/lfcla -nologo -d bremdm.ini"
+        for road in (["-d", self.file], ["-r", self.address]):
+            self.check_errors([("set autosave=off",), ("sd Local",), (f"{others} ss Local",), ("save", library(18)),
+                               (f"{others} sst Local",), ("save",), (f"sc Local DataFiles {self.local_port}",),
+                               ("save",)], *road)
+
     def test_a_program_that_never_listens_is_ended(self):
         program, mark = self.folder / "sleeper", self.folder / "mark"
         program.write_text(f"#!/bin/sh\nwhile :; do touch {mark}; sleep 0.1; done")
