@@ -21,7 +21,7 @@ class OdbcChanges {
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
   void endOpenTransaction();
-  // Before a change or a procedure. While a result is read from a cursor, PostgreSQL's driver has a
+  // Before a change or a procedure. Where PostgreSQL's driver reads from cursors, it may have a
   // transaction open, whose ROLLBACK would undo what a procedure changes.
   void endTransactionOfCursors();
 

@@ -33,11 +33,9 @@ class OdbcResult final : public DatabaseResult {
     SQLLEN rows = 0;
     if (session.dialect->failuresEndCursors) odbc().RowCount(handle_, &rows);
     isCursor_ = rows < 0;
-    if (isCursor_) session.newCursors.insert(this);
+    session.usesCursors |= isCursor_;
     knownFailures_ = session.failures;
   }
-
-  ~OdbcResult() override { session_.newCursors.erase(this); }
 
   bool fetch(DatabaseCall& call) override {
     if (!bound_) bind(call);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -44,8 +43,10 @@ struct OdbcSession {
   const Dialect* dialect = &dialectOf({});
   bool takesAllTexts = true;
   std::u16string schema;
-  int failures = 0;                  // of texts on the connection
-  std::set<const void*> newCursors;  // of open results, since the last change
+  int failures = 0;  // of texts on the connection
+  // The driver reads results from cursors. It begins a transaction for each, and may leave it open
+  // when that result has ended.
+  bool usesCursors = false;
 
  private:
   void logOn(const std::string& connectString) const;

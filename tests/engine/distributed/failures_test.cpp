@@ -266,6 +266,10 @@ TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
   EXPECT_EQ(errorOf("{CALL pg.add()}"), "");
   const auto other = sqltest::openOdbc(servers().connectString("pg"));
   EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1"));
+  // The driver leaves a transaction open after this.
+  EXPECT_THAT(rows("SELECT a FROM pg.t"), ElementsAre("1"));
+  EXPECT_EQ(errorOf("{CALL pg.add()}"), "");
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1", "1"));
   EXPECT_THAT(query.rows(), testing::SizeIs(4999));
 
   // The row that fails is no end of the result.
@@ -278,7 +282,7 @@ TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
                 testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")))
         << sql;
   }
-  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1", "1", "1"));
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1", "1", "1", "1"));
 }
 
 // PostgreSQL's driver writes them with its comma.
