@@ -23,7 +23,8 @@ void DatabaseCall::setValue(int number, Value value) {
 }
 
 void DatabaseCall::addRow() {
-  statement().checkAbortAfterWait();
+  // A procedure has changed already what it changes, and is asked between the blocks of its rows.
+  if (!node_.procedure) statement().checkAbortAfterWait();
   SqlRow& finished = row();
   for (const Column& column : columns) {
     if (finished[column.slot].isEmpty())

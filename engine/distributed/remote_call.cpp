@@ -48,7 +48,19 @@ class RemoteCall final : public Execution, private RowSink {
     TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DB IP proc function for Proc:%s",
           location_.name);
     result_ = database.provider->procedure(call_);
-    return openNextResultSet();
+    // A call that has succeeded must not be told as failed, so a cancel or a time-out doesn't count
+    // now. But the driver may have lost the result for it.
+    const size_t knownErrors = currentErrors().size();
+    try {
+      return openNextResultSet();
+    } catch (const Failure&) {
+      if (!statement_.isAskedToStop()) throw;
+      currentErrors().resize(knownErrors);
+      succeeds([&] { statement_.checkCancelAndTimeout(); });
+      currentErrors().at(knownErrors).text +=
+          " (It came too late: what the procedure has changed stays so.)";
+      throw;
+    }
   }
 
   ResultState openNextResultSet() override {
@@ -62,12 +74,13 @@ class RemoteCall final : public Execution, private RowSink {
 
   const SqlRow* nextRow() override {
     return nextRowOfBlocks(
-        statement_, [&] { return rows_->next(); }, [&] { return pending_; }, [&] { fetchBlock(); });
+        statement_, [&] { return rows_->next(); }, [&] { return pending_; },
+        [&] { fetchNextBlock(); });
   }
 
   bool hasNextResultSet() const override { return hasNext_; }
   void skipRestOfResultSet() override {
-    while (pending_) fetchBlock();
+    while (pending_) fetchNextBlock();
   }
 
   void close() override {
@@ -101,8 +114,12 @@ class RemoteCall final : public Execution, private RowSink {
     call_.takeLayout();
   }
 
-  void fetchBlock() {
+  void fetchNextBlock() {
     checkQueryAbort(statement_);
+    fetchBlock();
+  }
+
+  void fetchBlock() {
     rows_->clear();
     pending_ = hasNext_ = false;  // also if it fails
     pending_ = !call_.columns.empty() && result_->fetch(call_);

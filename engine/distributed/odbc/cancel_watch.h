@@ -19,12 +19,13 @@ class CancelWatch {
   ~CancelWatch();
 
   // Makes `call`, an ODBC call on `handle`. If it was ended for the statement's sake, this fails
-  // with the engine's own error.
+  // with the engine's own error. So it does if the call has succeeded meanwhile, unless `isFinal`
+  // says that nothing would undo what that has changed.
   template <class Call>
-  SQLRETURN run(DamStmt& statement, const OdbcHandle& handle, Call call) {
+  SQLRETURN run(DamStmt& statement, const OdbcHandle& handle, Call call, bool isFinal = false) {
     begin(statement, handle);
     const SQLRETURN status = call();
-    if (!end()) return status;
+    if (!end() || (isFinal && SQL_SUCCEEDED(status))) return status;
     if (afterCancel) afterCancel();
     statement.checkCancelAndTimeout();
     return status;

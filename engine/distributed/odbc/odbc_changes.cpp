@@ -90,7 +90,8 @@ void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const
   handle.check(session_.prepare(handle, change.text));
   const auto check = [&] { owner.checkCancelAndTimeout(); };
   const auto execute = [&] {
-    return session_.watch.run(owner, handle, [&] { return odbc().Execute(handle); });
+    return session_.watch.run(
+        owner, handle, [&] { return odbc().Execute(handle); }, !inTransaction_);
   };
   for (const std::vector<Value>& values : change.parameters) {
     check();

@@ -19,6 +19,7 @@ class OdbcResult final : public DatabaseResult {
   OdbcResult(OdbcSession& session, DatabaseCall& call)
       : session_(session),
         owner_(call.statement()),
+        isOfProcedure_(call.node().procedure),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
         parameters_(handle_, call.parameters, *session.dialect) {
     const auto execute = [&] {
@@ -105,7 +106,7 @@ class OdbcResult final : public DatabaseResult {
 
   template <class Call>
   SQLRETURN run(Call call) {
-    return session_.watch.run(owner_, handle_, call);
+    return session_.watch.run(owner_, handle_, call, isOfProcedure_);
   }
 
   // For a call that runs a statement, or the next one of a procedure.
@@ -234,6 +235,7 @@ class OdbcResult final : public DatabaseResult {
 
   OdbcSession& session_;
   DamStmt& owner_;
+  const bool isOfProcedure_;
   // The driver may write to these for as long as the handle lives.
   std::vector<Column> columns_;
   size_t boundCount_ = 0;  // the others are read one by one

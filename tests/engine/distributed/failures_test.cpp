@@ -490,6 +490,29 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
   }
 }
 
+// The function outlives the first cancel, as any may that has just ended.
+TEST_F(Distributed, AProcedureThatEndsInSpiteOfATimeOutIsNotToldAsUndone) {
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER)",
+                           "CREATE FUNCTION add() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
+                           "INSERT INTO t VALUES (1); PERFORM pg_sleep(600); RETURN 1; "
+                           "EXCEPTION WHEN query_canceled THEN INSERT INTO t VALUES (2); "
+                           "RETURN 2; END'"});
+  connect(servers().sections());
+  support::Statement call(*connection);
+  call.check(
+      engine->api().LFDS_set_stmt_info(call.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1));
+  std::string error;
+  try {
+    call.prepare("{CALL pg.add()}");
+    call.execute();
+  } catch (const support::EngineError& failure) {
+    error = failure.what();
+  }
+  // A further cancel may have ended it after all.
+  const bool isToldAsDone = error.empty() || error.find("too late") != error.npos;
+  EXPECT_EQ(rows("SELECT a FROM pg.t").size(), isToldAsDone) << error;
+}
+
 // PostgreSQL waits for whoever has locked a table to show a column's default, and MariaDB to
 // describe a DATETIME.
 TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
