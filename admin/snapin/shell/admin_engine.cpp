@@ -298,8 +298,10 @@ bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntitySt
                                 "Afterwards no tool could stop it. Do you want to stop it now?",
                                 {name}),
                     Sign::kWarning, Buttons::kYesNoCancel, Answer::kCancel);
-    if (answer == Answer::kCancel ||
-        (answer == Answer::kYes && !ManagementEngine::stopService(manager_, key)))
+    if (answer == Answer::kCancel) return false;
+    // It may have ended while the question stood.
+    if (answer == Answer::kYes && ManagementEngine::hasProcess(manager_, name) &&
+        !ManagementEngine::stopService(manager_, key))
       return false;
   }
   return true;

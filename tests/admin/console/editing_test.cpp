@@ -252,6 +252,16 @@ TEST_F(Shell, WhatOthersSaveBeforeADeletedServiceIsStoppedIsKept) {
             {{question.title, answerLate}, box("Save", "Somebody else", "no")});
   EXPECT_EQ(local.wait(), 0);
   EXPECT_THAT(platform::readFile(model), HasSubstr("Theirs"));
+
+  // They may also be the ones who stop it.
+  EXPECT_EQ(lfcla("ss Local"), "");
+  const auto answerLater = [&](QWidget& dialog) {
+    EXPECT_EQ(lfcla("sst Local"), "");
+    question.answer(dialog);
+  };
+  answering([&] { EXPECT_TRUE(data().save()); },
+            {box("Save", "Somebody else", "yes"), {question.title, answerLater}});
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Local")));
 }
 
 TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
