@@ -24,6 +24,8 @@
 namespace platform {
 namespace {
 
+constexpr std::string_view kSpareStart = ".", kSpareEnd = ".before";
+
 constexpr unsigned kPrivate = 0600, kUsual = 0666;
 
 [[noreturn]] void fail(const std::string& path, int number = errno) {
@@ -41,9 +43,19 @@ std::optional<std::string> currentPath(int descriptor) {
   return path;
 }
 
+// Without the spare name, by which another machine may have begun to replace the file.
+std::string ownPath(const std::string& path) {
+  std::string_view name = fileNameOf(path);
+  if (name.size() <= kSpareStart.size() + kSpareEnd.size() || !name.starts_with(kSpareStart) ||
+      !name.ends_with(kSpareEnd))
+    return path;
+  name.remove_prefix(kSpareStart.size());
+  return joinPath(std::string(folderOf(path)), name.substr(0, name.size() - kSpareEnd.size()));
+}
+
 std::string pathOf(int descriptor, const std::string& path) {
   const auto current = currentPath(descriptor);
-  return current ? *current : canonicalPath(path);
+  return ownPath(current ? *current : canonicalPath(path));
 }
 
 File openFolderOf(const std::string& path) {
@@ -70,26 +82,38 @@ bool isClaimed(const File& draft) {
          FileStatus::of(draft.descriptor()).st_nlink == 1;
 }
 
+// Makes the spare name the file's own again, unless there is a file of that. False if there is none
+// after it.
+bool renameBack(const std::string& path, bool isAlone) {
+  const std::string spare = spareNameOf(path);
+  if (link(spare.c_str(), path.c_str()) == 0) return unlink(spare.c_str()), true;
+  // Not every file system has links.
+  return errno == EEXIST || (isAlone && rename(spare.c_str(), path.c_str()) == 0);
+}
+
+// Whether a server may have done what it was asked for, or may still do it.
+bool mayBeDone(int error) {
+  static constexpr int kErrors[] = {EIO, EINTR, ENOTCONN, ECONNABORTED, ETIMEDOUT};
+  return std::ranges::count(kErrors, error) > 0;
+}
+
 }  // namespace
 
 std::string spareNameOf(const std::string& path) {
-  return joinPath(std::string(folderOf(path)), "." + std::string(fileNameOf(path)) + ".before");
+  return joinPath(std::string(folderOf(path)),
+                  std::string(kSpareStart).append(fileNameOf(path)).append(kSpareEnd));
 }
 
 void giveBackName(const std::string& path, bool isAlone) {
-  const std::string spare = spareNameOf(path), folder(folderOf(path));
-  if (!FileStatus::ofEntry(spare)) return;
+  const std::string folder(folderOf(path));
+  if (!FileStatus::ofEntry(spareNameOf(path))) return;
   bool hasDraft = false;
   std::error_code error;
   for (std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
        !error && entry != end; entry.increment(error))
     hasDraft |= entry->path().filename().native().starts_with(kDraftName);
   // Who can't list the folder can't tell.
-  if (!error && !hasDraft) return;
-  if (link(spare.c_str(), path.c_str()) == 0)
-    unlink(spare.c_str());
-  else if (isAlone && errno != EEXIST)  // not every file system has links
-    std::ignore = rename(spare.c_str(), path.c_str());
+  if (error || hasDraft) renameBack(path, isAlone);
 }
 
 void removeDraftOf(const std::string& path) {
@@ -164,13 +188,17 @@ std::string Successor::path() const {
 }
 
 std::string Successor::target() const {
-  return hasRivals_ ? firstPath_ : currentPath(old_).value_or(firstPath_);
+  return hasRivals_ ? firstPath_ : ownPath(currentPath(old_).value_or(firstPath_));
 }
 
 // Fails if an open file has lost its name.
 void Successor::requireOldAt(const std::string& path) const {
-  if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
-    fail(firstPath_, ESTALE);
+  const auto isAt = [this](const std::string& name) {
+    return FileStatus::ofEntry(name).isSameFile(FileStatus::of(old_));
+  };
+  if (hasRivals_ || isAt(path)) return;
+  if (isAt(spareNameOf(path))) renameBack(path, true);
+  if (!isAt(path)) fail(firstPath_, ESTALE);
 }
 
 std::string Successor::draftName(const char* start) const {
@@ -218,19 +246,21 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
     home = openToSync(lastingPathOf(folder));
   // Without a file of that name, the spare one may be all that a killed writer has left, or that
   // another has at this moment.
+  int cause = 0;
   if (!spare.empty() && isFoundAside) {
-    std::ignore = rename(lasting.c_str(), spare.c_str());
+    // What may still be done later must not move the new file away.
+    if (rename(lasting.c_str(), spare.c_str()) != 0 && mayBeDone(errno)) cause = errno;
   } else if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
     unlink(spare.c_str());
     std::ignore = link(lasting.c_str(), spare.c_str());
   }
-  const int cause = rename(name_.c_str(), lasting.c_str()) == 0 ? 0 : errno;
-  if (!spare.empty()) {
-    // Unless there is a file. Not every file system has links.
-    const bool isThere = link(spare.c_str(), lasting.c_str()) == 0 || errno == EEXIST || !cause ||
-                         rename(spare.c_str(), lasting.c_str()) == 0;
-    if (isThere) unlink(spare.c_str());
-  }
+  if (!cause && rename(name_.c_str(), lasting.c_str()) != 0) cause = errno;
+  // After a lost connection the system may be wrong about which names there are, so only the server
+  // can tell.
+  if (!spare.empty() && isFoundAside && mayBeDone(cause))
+    std::ignore = rename(spare.c_str(), lasting.c_str());
+  else if (!spare.empty() && (!cause || renameBack(lasting, true)))
+    unlink(spare.c_str());
   if (cause) fail(path, cause);
   name_.clear();
   syncFolder(home);

@@ -32,7 +32,9 @@ bool replaceByCopy(const std::string& folder, const std::string& name,
   try {
     removeDrafts(std::string(platform::folderOf(path)));
     // To be written, as no link may lead to a file that we alone could change.
-    const platform::File file = platform::tryOpenBeneath(folder, name, O_RDWR);
+    platform::File file = platform::tryOpenBeneath(folder, name, O_RDWR);
+    // Nobody may have ended replacing it.
+    if (!file) file = platform::tryOpenBeneath(folder, platform::spareNameOf(name), O_RDWR);
     if (!file) return true;
     platform::Successor copy(file.descriptor(), path);
     // From its end, where the last line says whether the records before it are all there. They may

@@ -31,6 +31,8 @@ long kindOfServer = NFS_SUPER_MAGIC;
 time_t ahead = 0, asleep = 0;                                             // in seconds
 std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename;  // within a statement
 bool hasLinks = true, isFull = false, canRename = true;
+std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
+bool isMistaken = false;                                   // takes every name for a file's
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -51,6 +53,10 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
+  if (const auto loss = std::exchange(lostRename, nullptr)) {
+    loss(old, path);
+    return errno = EIO, -1;
+  }
   if (const auto work = std::exchange(beforeRename, nullptr)) work();
   return syscall(SYS_rename, old, path);
 }
@@ -83,6 +89,7 @@ extern "C" {
 [[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
                                           int flags) {
   if (!hasLinks) return errno = EPERM, -1;
+  if (isMistaken) return errno = EEXIST, -1;
   return syscall(SYS_linkat, from, old, to, path, flags);
 }
 [[gnu::visibility("default")]] int link(const char* old, const char* path) {
@@ -279,6 +286,48 @@ TEST(StoreOfSeveralMachines, WhatALostConnectionStillCarriesChangesNoTable) {
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
   EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "3"));
+}
+
+// The server may have renamed it without our hearing of it, or may do so later.
+TEST(StoreOfSeveralMachines, NoTableIsLostWithTheConnectionThatWasReplacingIt) {
+  const platform::TemporaryFolder client;
+  const auto fail = [&](Store& db, auto loss) {
+    db.execute("CREATE TABLE t (a INTEGER)");
+    db.execute("INSERT INTO t VALUES (1)");
+    memory = client.path();
+    kindOfServer = FUSE_SUPER_MAGIC;
+    lostRename = loss;
+    EXPECT_THAT(db.refusal("UPDATE t SET a = 9"), HasSubstr("Error writing"));
+    memory.clear();
+    kindOfServer = NFS_SUPER_MAGIC;
+    isMistaken = false;
+    const timespec then{time(nullptr) - 1000, 0}, times[] = {then, then};
+    utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  };
+  const auto reallyRename = [](const std::string& old, const std::string& path) {
+    EXPECT_EQ(syscall(SYS_rename, old.c_str(), path.c_str()), 0);
+  };
+  {
+    Store db;
+    fail(db, [&](const std::string& old, const std::string& path) {
+      reallyRename(old, path);
+      isMistaken = true;
+    });
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1"));
+    db.execute("UPDATE t SET a = a + 1");
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2"));
+  }
+  Store db;
+  std::function<void()> rest;
+  fail(db, [&](const std::string&, const std::string&) {
+    const std::string table = db.folder.pathOf("t.csv");
+    rest = [=] { reallyRename(table, platform::spareNameOf(table)); };
+  });
+  db.execute("INSERT INTO t VALUES (2)");
+  beforeSync = rest;
+  db.execute("UPDATE t SET a = a + 1");
+  EXPECT_TRUE(db.has("t.csv"));
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2", "3"));
 }
 
 // A large one takes longer than machines wait for a quiet one.
