@@ -39,10 +39,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
       mixesCollations = true;
       throw;
     }
-    if (isWhole) return;
-    session_.connection.check(session_.lockWait.run(
-        session_.connection, [&] { return endTransaction(SQL_COMMIT); },
-        [&] { owner.checkCancelAndTimeout(); }));
+    if (!isWhole) commit(owner);
   });
   if (committed) {
     inTransaction_ = inTransaction_ && !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
@@ -109,6 +106,18 @@ void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const
     }
     total += std::max<SQLLEN>(rows, 0);
   }
+}
+
+void OdbcChanges::commit(DamStmt& owner) {
+  const OdbcHandle& connection = session_.connection;
+  const SQLRETURN status = session_.lockWait.run(
+      connection, [&] { return endTransaction(SQL_COMMIT); },
+      [&] { owner.checkCancelAndTimeout(); });
+  if (succeeds([&] { connection.check(status); })) return;
+  DamError& error = currentErrors().back();
+  if (error.sqlState.starts_with("08"))
+    error.text += " (The connection was lost at the COMMIT, so the change may be stored or not.)";
+  throw Failure{};
 }
 
 bool OdbcChanges::rollBack() {

@@ -579,8 +579,16 @@ TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
 
 TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   support::DatabaseServers own;
-  own.execute("pg", {"CREATE TABLE big AS SELECT generate_series(1, 50000) AS a"});
+  own.execute(
+      "pg",
+      {"CREATE TABLE big AS SELECT generate_series(1, 50000) AS a", "CREATE TABLE t (a INTEGER)",
+       "CREATE FUNCTION die() RETURNS TRIGGER LANGUAGE plpgsql AS "
+       "'BEGIN PERFORM pg_terminate_backend(pg_backend_pid()); RETURN NULL; END'",
+       "CREATE CONSTRAINT TRIGGER die AFTER INSERT ON t DEFERRABLE INITIALLY DEFERRED "
+       "FOR EACH ROW EXECUTE FUNCTION die()"});
   own.execute("maria", {"CREATE TABLE t (a INTEGER)"});
+  connect(own.sections());
+  EXPECT_THAT(errorOf("INSERT INTO pg.t VALUES (1)"), HasSubstr("may be stored or not"));
   connect(own.sections());
   {
     support::Statement query(*connection, "SELECT a FROM pg.big");
