@@ -44,11 +44,16 @@ class OdbcResult final : public DatabaseResult {
     for (size_t added = 0; added < wanted; added += fetched_) {
       fetched_ = 1;  // a driver needn't count a single row
       bool more = false;
-      countFailure([&] { more = handle_.check(run([&] { return odbc().Fetch(handle_); })); });
-      if (!more) {
-        requireLastRow();
-        return false;
-      }
+      countFailure([&] {
+        const SQLRETURN status = run([&] { return odbc().Fetch(handle_); });
+        // unixODBC's answer after a ROLLBACK, which closes cursors.
+        if (status == SQL_ERROR && isCursor_ && handle_.diagnostics().sqlState == "HY010")
+          failAsEnded();
+        more = handle_.check(status);
+      });
+      // As Dialect::failuresEndCursors says, the end of the rows may be none.
+      if (!more && isCursor_ && session_.failures != knownFailures_) failAsEnded();
+      if (!more) return false;
       if (std::count(statuses_.begin(), statuses_.begin() + fetched_, SQL_ROW_ERROR))
         handle_.failWithDiagnostics();
       for (size_t row = 0; row < fetched_; ++row) {
@@ -95,9 +100,7 @@ class OdbcResult final : public DatabaseResult {
     }
   }
 
-  // As Dialect::failuresEndCursors says, the end of the rows may be none.
-  void requireLastRow() const {
-    if (!isCursor_ || session_.failures == knownFailures_) return;
+  [[noreturn]] void failAsEnded() const {
     addErrorWithState("24000", formatted("Database %ls: the failure of another statement has ended "
                                          "this result before its last row.",
                                          session_.database));

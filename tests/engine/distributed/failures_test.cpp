@@ -254,7 +254,7 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
 
 // Else the failure of any other statement could undo it.
 TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
-  servers().execute("pg", {"CREATE TABLE t (a INTEGER)",
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER CHECK (a > 0))",
                            "CREATE FUNCTION add() RETURNS SETOF t LANGUAGE sql AS "
                            "'INSERT INTO t VALUES (1) RETURNING a'",
                            "CREATE VIEW many AS SELECT a FROM generate_series(1, 5000) a",
@@ -272,13 +272,15 @@ TEST_F(Distributed, WhatAProcedureChangesIsCommittedBesideAnOpenResult) {
   EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("1", "1"));
   EXPECT_THAT(query.rows(), testing::SizeIs(4999));
 
-  // The row that fails is no end of the result.
-  for (const char* sql : {"{CALL pg.add()}", "INSERT INTO pg.t VALUES (1)"}) {
-    support::Statement faulty(*connection, "SELECT a FROM pg.faulty");
-    faulty.execute();
-    ASSERT_TRUE(faulty.fetch());
-    EXPECT_EQ(errorOf(sql), "");
-    EXPECT_THAT([&] { faulty.rows(); },
+  // The row that fails is no end of the result, nor is the change that does.
+  for (const auto& [view, sql] : {std::pair{"faulty", "{CALL pg.add()}"},
+                                  {"faulty", "INSERT INTO pg.t VALUES (1)"},
+                                  {"many", "INSERT INTO pg.t VALUES (0)"}}) {
+    support::Statement ended(*connection, std::string("SELECT a FROM pg.") + view);
+    ended.execute();
+    ASSERT_TRUE(ended.fetch());
+    errorOf(sql);
+    EXPECT_THAT([&] { ended.rows(); },
                 testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")))
         << sql;
   }
