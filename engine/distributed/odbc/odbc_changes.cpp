@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/odbc_changes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/distributed/odbc/odbc_values.h"
 
@@ -68,7 +69,7 @@ void OdbcChanges::endOpenTransaction() {
 // The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits
 // by itself before a change, but doesn't say if that fails.
 void OdbcChanges::endTransactionOfCursors() {
-  if (!session_.usesCursors) return;
+  if (!std::exchange(session_.mayBeInTransaction, false)) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   const SQLRETURN status = odbc().ExecDirect(handle, argument(std::string("COMMIT")), SQL_NTS);
   // With ReadOnly=1 the driver itself refuses the text, and no result ends.

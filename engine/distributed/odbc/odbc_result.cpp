@@ -34,8 +34,14 @@ class OdbcResult final : public DatabaseResult {
     SQLLEN rows = 0;
     if (session.dialect->failuresEndCursors) odbc().RowCount(handle_, &rows);
     isCursor_ = rows < 0;
-    session.usesCursors |= isCursor_;
+    session.openCursors += isCursor_;
+    session.mayBeInTransaction |= isCursor_;
     knownFailures_ = session.failures;
+  }
+
+  ~OdbcResult() override {
+    session_.openCursors -= isCursor_;
+    session_.mayBeInTransaction &= session_.openCursors > 0;
   }
 
   bool fetch(DatabaseCall& call) override {

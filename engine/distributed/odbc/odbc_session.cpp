@@ -102,6 +102,7 @@ void OdbcSession::prepareCancel(const std::string& connectString) {
       };
       // Otherwise a ROLLBACK would only end the results that are open.
       if (!runs("SELECT 1")) runs(dialect->endCancelled);
+      mayBeInTransaction = openCursors > 0;
     };
   }
   if (dialect->askSession.empty()) return;
@@ -131,6 +132,7 @@ SQLRETURN OdbcSession::prepare(const OdbcHandle& statement, const std::u16string
 SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
                                   const std::function<SQLRETURN()>& call) {
   DamStmt* const asker = user_ ? user_->describedFor : nullptr;
+  mayBeInTransaction |= openCursors > 0;
   ++failures;  // unless it succeeds
   const SQLRETURN status = lockWait.run(
       handle, [&] { return asker ? watch.run(*asker, handle, call) : call(); },

@@ -44,9 +44,10 @@ struct OdbcSession {
   bool takesAllTexts = true;
   std::u16string schema;
   int failures = 0;  // of texts on the connection
-  // The driver reads results from cursors. It begins a transaction for each, and may leave it open
-  // when that result has ended.
-  bool usesCursors = false;
+  // Results that the driver reads from cursors. It begins a transaction for each query, and ends it
+  // only with the last of them. A COMMIT keeps them.
+  int openCursors = 0;
+  bool mayBeInTransaction = false;
 
  private:
   void logOn(const std::string& connectString) const;
