@@ -33,9 +33,15 @@ bool isOfNetwork(const struct statfs& facts) {
 
 }  // namespace
 
+// A disk always says what it is, and a server that can't be reached doesn't.
 bool isOnNetwork(int descriptor) {
   struct statfs facts;
-  return fstatfs(descriptor, &facts) == 0 && isOfNetwork(facts);
+  return fstatfs(descriptor, &facts) == 0 ? isOfNetwork(facts) : errno != EBADF;
+}
+
+bool hasNumbersOfItsOwn(int descriptor) {
+  struct statfs facts;
+  return fstatfs(descriptor, &facts) == 0 ? facts.f_type == FUSE_SUPER_MAGIC : errno != EBADF;
 }
 
 // To tell where a file has holes, these wait for a write, though reading doesn't. On others a read

@@ -13,6 +13,9 @@ namespace platform {
 // program of its own serves counts, too (FUSE).
 bool isOnNetwork(int descriptor);
 
+// Whether each machine there numbers the files (st_ino) by itself, as where a program serves them.
+bool hasNumbersOfItsOwn(int descriptor);
+
 // Returns once the writes to a file are done that were under way. A write begins by moving the
 // file's times, so who remembers a file by them reads it after that. Moves the position in the
 // file.

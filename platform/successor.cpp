@@ -210,6 +210,8 @@ std::string Successor::draftName(const char* start) const {
 
 std::string Successor::vacantName() const {
   std::string name = draftName(kDraftName);
+  // Another machine that wakes up would put this one in place for its own.
+  if (hasNumbersOfItsOwn(home_.descriptor())) return name + randomEnd();
   // A lock on the old file says that whoever has left a file of this name is dead.
   if (!FileStatus::ofEntry(name) || (hasRivals_ ? removeIfDead(name) : unlink(name.c_str()) == 0))
     return name;

@@ -123,6 +123,7 @@ bool RecordEditor::leavesDeletedOut() {
 }
 
 void RecordEditor::startReplacement() {
+  lock_.confirmChange(file().name());  // so that the next writer removes it if we don't
   writesDeleted_ = !leavesDeletedOut();
   replacement_.emplace(file(), &reader_.opened());
   rewind();
