@@ -11,11 +11,7 @@ namespace engine {
 
 Replacement::Replacement(RecordFile file, const platform::File* original) : file_(std::move(file)) {
   try {
-    if (original) {
-      successor_.emplace(original->descriptor(), file_.path);
-    } else {
-      successor_.emplace(-1, file_.path);
-    }
+    successor_.emplace(original ? original->descriptor() : -1, file_.path);
   } catch (const std::system_error& error) {
     // It is the folder that refuses a new file, whoever may write the old one.
     if (error.code() == std::errc::permission_denied) file_.path = platform::folderOf(file_.path);
