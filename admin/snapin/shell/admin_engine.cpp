@@ -276,35 +276,36 @@ bool AdminEngine::isSessionLost() const {
 }
 
 // One may have been started since it was deleted here.
-bool AdminEngine::stopDeletedServices(const EntityStore& present, const EntityStore& wanted,
-                                      bool& hasAsked) {
+std::optional<std::string> AdminEngine::findRunningDeleted(const EntityStore& present,
+                                                           const EntityStore& wanted,
+                                                           const std::set<std::string>& mayRun) {
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = service.attributes.text(kServiceName);
-    const AttributeList key = ServiceNames{name}.keys();
-    // The agent has yet to make the changes.
-    if (name == agentName_ || findEntity(wanted.at(kBREM_ENTITY_SERVICE), key)) continue;
+    if (mayRun.contains(name) ||
+        findEntity(wanted.at(kBREM_ENTITY_SERVICE), ServiceNames{name}.keys()))
+      continue;
     bool runs = false;
     BRADMCLT_Result result;
     runInBackground([&] {
       result = BRADMCLT_Manag_IsServiceActive(manager_.getHandle(), nullptr, {name}, runs);
     });
     // Whoever edits a copy may not be allowed to read the files that tell.
-    if (!isDone(result) || !runs) continue;
-    hasAsked = true;
-    // In a copy of the file, it may well go without being stopped.
-    const Answer answer =
-        showMessage(textOf(Text::kSaveConfiguration),
-                    withInserts("The Service \"%1\" is running, and your changes remove it.\n"
-                                "Afterwards no tool could stop it. Do you want to stop it now?",
-                                {name}),
-                    Sign::kWarning, Buttons::kYesNoCancel, Answer::kCancel);
-    if (answer == Answer::kCancel) return false;
-    // It may have ended while the question stood.
-    if (answer == Answer::kYes && ManagementEngine::hasProcess(manager_, name) &&
-        !ManagementEngine::stopService(manager_, key))
-      return false;
+    if (isDone(result) && runs) return name;
   }
-  return true;
+  return std::nullopt;
+}
+
+bool AdminEngine::stopOrLeave(const std::string& name, std::set<std::string>& mayRun) {
+  const Answer answer =
+      showMessage(textOf(Text::kSaveConfiguration),
+                  withInserts("The Service \"%1\" is running, and your changes remove it.\n"
+                              "Afterwards no tool could stop it. Do you want to stop it now?",
+                              {name}),
+                  Sign::kWarning, Buttons::kYesNoCancel, Answer::kCancel);
+  if (answer != Answer::kYes) return answer == Answer::kNo && mayRun.insert(name).second;
+  // It may have ended while the question stood.
+  return !ManagementEngine::hasProcess(manager_, name) ||
+         ManagementEngine::stopService(manager_, ServiceNames{name}.keys());
 }
 
 // Requests name a value by its place, so they are planned on what the manager has now. Others may
@@ -314,19 +315,25 @@ bool AdminEngine::save() {
   Diagnostics diagnostics;
   const auto send = [&] {
     if (isSessionLost() && !manager_.connection().reconnect(diagnostics)) return false;
-    std::optional<EntityStore> present = read(loadedTypes(), diagnostics), asked;
+    std::optional<EntityStore> present, asked;
     Merged merged;
-    // Others may also save while a question stands.
-    while (present && !(asked && areSameStores(*asked, *present))) {
+    // The agent has yet to make the changes. In a copy of the file, others may well run on, too.
+    std::set<std::string> mayRun{agentName_};
+    // Others may save, and start services, while a question stands. So each is followed by a new
+    // look.
+    while (true) {
+      present = read(loadedTypes(), diagnostics);
+      if (!present) return false;
       merged = merge(saved_, working_.store, *present);
-      bool hasAsked = !merged.contested.empty();
-      if ((hasAsked && !mayReplace(merged.contested, merged.store, *present)) ||
-          !stopDeletedServices(*present, merged.store, hasAsked))
-        return false;
-      if (!hasAsked) break;
-      asked = std::exchange(present, read(loadedTypes(), diagnostics));
+      if (!merged.contested.empty() && !(asked && areSameStores(*asked, *present))) {
+        if (!mayReplace(merged.contested, merged.store, *present)) return false;
+        asked = std::move(present);
+      } else if (const auto running = findRunningDeleted(*present, merged.store, mayRun)) {
+        if (!stopOrLeave(*running, mayRun)) return false;
+      } else {
+        break;
+      }
     }
-    if (!present) return false;
     // Whoever deleted a service has also unregistered it. It comes back as a new one.
     EditHistory history = history_;
     for (const std::string& name : merged.restoredServices)

@@ -12,6 +12,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 #include "admin/client/attribute_information.h"
 #include "admin/snapin/shell/agent_connection.h"
@@ -132,9 +133,11 @@ class AdminEngine : public ManagerEngine, public AttributeInformation {
   bool isEditable(int32_t type) const;
   bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
   std::vector<int32_t> loadedTypes() const;
-  // Sets `hasAsked` if it asks.
-  bool stopDeletedServices(const admin::EntityStore& present, const admin::EntityStore& wanted,
-                           bool& hasAsked);
+  std::optional<std::string> findRunningDeleted(const admin::EntityStore& present,
+                                                const admin::EntityStore& wanted,
+                                                const std::set<std::string>& mayRun);
+  // Asks which; false if the user wants neither, or the service cannot be stopped.
+  bool stopOrLeave(const std::string& name, std::set<std::string>& mayRun);
 
   AdminHandle manager_;
   bool isLoaded_ = false;
