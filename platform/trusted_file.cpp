@@ -39,11 +39,16 @@ uid_t ownerOf(std::string_view folder, int at = AT_FDCWD) {
   return FileStatus::of(opened.descriptor()).st_uid;
 }
 
-// Whether the account could change an open file or folder without our help.
-bool couldChange(uid_t user, int descriptor) {
+// Empty without /proc.
+std::string realPathOf(int descriptor) {
   char text[PATH_MAX];
   const ssize_t length = readlink(pathOfDescriptor(descriptor).c_str(), text, sizeof text);
-  const std::string path(text, std::max<ssize_t>(length, 0));
+  return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
+}
+
+// Whether the account could change an open file or folder without our help.
+bool couldChange(uid_t user, int descriptor) {
+  const std::string path = realPathOf(descriptor);
   const Account account = accountOf(user);
   if (!hasRight(account, path, W_OK)) return false;
   for (std::string folder = path; folder != "/";)
@@ -125,6 +130,32 @@ std::string Place::path() const {
 
 bool isTrusted(uid_t account, std::span<const uid_t> others) {
   return account == geteuid() || account == 0 || std::ranges::count(others, account);
+}
+
+std::string trustedPath(const std::string& path) {
+  std::string rest = joinPath(currentFolder(), path);
+  for (int links = 0; links < kMostLinks && canonicalPath(rest) != rest; ++links) {
+    std::string place = "/";
+    const std::filesystem::path whole = rest;
+    auto part = whole.begin();
+    while (++part != whole.end() && !FileStatus::ofEntry(joinPath(place, part->native())).isLink())
+      place = std::filesystem::path(joinPath(place, part->native())).lexically_normal();
+    if (part == whole.end()) return place;
+    Place link{{}, joinPath(place, part->native())};
+    if (!follow(link, 0)) break;
+    while (++part != whole.end()) link.name = joinPath(link.name, part->native());
+    rest = std::move(link.name);
+  }
+  return rest;
+}
+
+std::optional<uid_t> strangerWhoChose(const File& file, const std::string& path) {
+  // Where it lay when it was opened, even if it has been replaced since.
+  const std::string real = realPathOf(file.descriptor()), folder(folderOf(real));
+  if (real.empty()) return std::nullopt;
+  if (folder != folderOf(trustedPath(path))) return -1;
+  const uid_t owner = FileStatus::of(folder).st_uid;
+  return isTrusted(owner) ? std::nullopt : std::optional(owner);
 }
 
 bool isWrittenByTrusted(const File& file) {

@@ -20,6 +20,12 @@ namespace platform {
 bool isTrusted(uid_t account, std::span<const uid_t> others = {});
 // Whether nobody but trusted accounts can have written an open file.
 bool isWrittenByTrusted(const File& file);
+// The stranger who can have chosen the open file to which `path` led. By a link he can choose any
+// of ours; then it is -1, which is nobody's number. In a folder of his own he can give its name to
+// what we have written there for him.
+std::optional<uid_t> strangerWhoChose(const File& file, const std::string& path);
+// The absolute path without links, up to one that a stranger has laid.
+std::string trustedPath(const std::string& path);
 
 // As File::tryOpen, but gives only a regular file of a trusted account's, to which no link leads.
 File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666,

@@ -59,7 +59,7 @@ class Reader {
     platform::File opened = platform::tryOpenShared(path_);
     if (!opened)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
-    isForeign_ = !platform::isWrittenByTrusted(opened);
+    isForeign_ = !platform::isWrittenByTrusted(opened) || platform::strangerWhoChose(opened, path_);
     const auto file = platform::IniFile::parse(opened.readRest());
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.

@@ -207,8 +207,15 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
   try {
     platform::File file = platform::tryOpenShared(path);
     if (!file) throw std::system_error(errno, std::generic_category());
-    model.isForeign = !platform::isWrittenByTrusted(file);
     model.status = platform::FileStatus::of(file.descriptor());
+    model.isForeign = !platform::isWrittenByTrusted(file);
+    if (const auto stranger = platform::strangerWhoChose(file, path);
+        stranger && !model.isForeign) {
+      // He counts as the one who has written it.
+      model.status.st_uid = *stranger;
+      model.status.st_mode &= ~S_IWGRP;
+      model.isForeign = true;
+    }
     if (model.status.st_size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
     std::string text(model.status.st_size, '\0');
     text.resize(file.read(text.data(), text.size()));
@@ -222,7 +229,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     same.status = model.status;
     return same;
   }
-  model.path = platform::canonicalPath(path);
+  model.path = model.isForeign ? platform::canonicalPath(path) : platform::trustedPath(path);
   model.folder = platform::folderOf(model.path);
   ModelReader(path, model).read();
   renewDefinitions(model);
@@ -275,10 +282,11 @@ void requireHarmless(const BREMDM_Handle& model) {
       if (attribute.isHarmless(text)) continue;
       // The value isn't shown: it may hold a password.
       throw AdminError(kBREMDM_ERR_CANNOT_READ,
-                       model.path + ": others than you and root can write this file, and its " +
+                       model.path +
+                           ": others than you and root can write this file or choose it, and its " +
                            attribute.name +
-                           " could harm you. Have root own the file, or yourself, and nobody else "
-                           "write it");
+                           " could harm you. Have root own the file and its folder, or yourself, "
+                           "and nobody else write it or lay a link to it");
     }
   }
 }

@@ -5,6 +5,7 @@
 
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/config/administration.h"
 #include "svclayer/events/management.h"
 #include "svclayer/runtime/buffer_pool.h"
@@ -82,7 +83,7 @@ HostedService::Endpoint endpointOf(const Settings& service) {
 class Service : public HostedService {
  public:
   explicit Service(const Options& options)
-      : service_(std::make_shared<BREMSRVC>(platform::canonicalPath(options.dataModel),
+      : service_(std::make_shared<BREMSRVC>(platform::trustedPath(options.dataModel),
                                             nameOf(loadDataModel(options.dataModel), options),
                                             options.overrides)),
         endpoint_(endpointOf(service_->settings()->service)),

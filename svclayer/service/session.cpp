@@ -7,8 +7,8 @@
 #include <atomic>
 #include <map>
 
-#include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/service/connection.h"
 #include "svclayer/service/packet_exchange.h"
 
@@ -21,7 +21,7 @@ struct SESMGR_Manager {
   std::shared_ptr<BREMSRVC> serviceAt(const std::string& address) {
     const size_t colon = address.rfind(':');
     if (colon == address.npos) BREMERROR_Raise(message::kInvalidAddress, address);
-    const Key key{platform::canonicalPath(address.substr(0, colon)), address.substr(colon + 1),
+    const Key key{platform::trustedPath(address.substr(0, colon)), address.substr(colon + 1),
                   geteuid()};
     const std::shared_ptr<Instance> instance = instanceOf(key);
 

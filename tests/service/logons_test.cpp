@@ -220,6 +220,27 @@ TEST(Configuration, OneThatOthersCanWriteSaysNothingThatCouldHarm) {
   }
 }
 
+TEST(Configuration, OneThatOthersCanHaveChosenCountsAsTheirs) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give links away.";
+  constexpr uid_t kColleague = 4711;
+  const Site own("ServiceLogging=15", "", "");
+  const platform::TemporaryFolder theirs;
+  ASSERT_EQ(chown(theirs.path().c_str(), kColleague, kColleague), 0);
+  const std::pair<const char*, const char*> links[] = {{"bremdm.ini", "/bremdm.ini"}, {"site", ""}};
+  for (const auto& [name, target] : links) {
+    const std::string link = theirs.pathOf(name);
+    std::filesystem::create_symlink(own.folder.path() + target, link);
+    const std::string address = link + (*target ? "" : "/bremdm.ini") + ":Local";
+    EXPECT_EQ(REFUSAL_OF(Session(own.manager).connect(address)), "");
+    ASSERT_EQ(lchown(link.c_str(), kColleague, kColleague), 0);
+    EXPECT_THAT(REFUSAL_OF(Session(own.manager).connect(address)),
+                HasSubstr("its ServiceLogging could harm you"));
+  }
+  const Site inTheirFolder("ServiceLogging=15", "", "");
+  ASSERT_EQ(chown(inTheirFolder.folder.path().c_str(), kColleague, kColleague), 0);
+  EXPECT_THAT(REFUSAL_OF(Session{inTheirFolder}), HasSubstr("its ServiceLogging could harm you"));
+}
+
 TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
   const SharedSite site("", "", "");
   Session session(site);
