@@ -179,9 +179,9 @@ const CodePage* findCodePage(const std::string& name) {
   OwnedConverter converter = openConverter(name.c_str());
   if (!converter) return nullptr;
   const std::lock_guard lock(defaultPageLock);
-  const CodePage& page = keep(std::move(converter));
+  const CodePage* const page = &keep(std::move(converter));
   own.lastName = name;
-  return own.lastFound = &page;
+  return own.lastFound = page;
 }
 
 const CodePage*& threadCodePage() {
