@@ -24,7 +24,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
                        changes.front().parameters.size() == 1;
   endOpenTransaction();
-  endTransactionOfCursors();
+  endTransactionOfCursors(owner);
   if (!isWhole) {
     session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
     inTransaction_ = true;
@@ -68,12 +68,15 @@ void OdbcChanges::endOpenTransaction() {
 
 // The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits
 // by itself before a change, but doesn't say if that fails.
-void OdbcChanges::endTransactionOfCursors() {
+void OdbcChanges::endTransactionOfCursors(DamStmt& owner) {
   if (!std::exchange(session_.mayBeInTransaction, false)) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-  const SQLRETURN status = odbc().ExecDirect(handle, argument(std::string("COMMIT")), SQL_NTS);
+  const std::string text = "COMMIT";
+  ++session_.failures;  // unless it succeeds
+  const SQLRETURN status = session_.watch.run(
+      owner, handle, [&] { return odbc().ExecDirect(handle, argument(text), SQL_NTS); }, true);
   // With ReadOnly=1 the driver itself refuses the text, and no result ends.
-  session_.failures += !SQL_SUCCEEDED(status) && handle.diagnostics().sqlState != "HY000";
+  session_.failures -= SQL_SUCCEEDED(status) || handle.diagnostics().sqlState == "HY000";
 }
 
 void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,

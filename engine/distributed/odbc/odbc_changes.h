@@ -23,7 +23,7 @@ class OdbcChanges {
   void endOpenTransaction();
   // Before a change or a procedure. Where PostgreSQL's driver reads from cursors, it may have a
   // transaction open, whose ROLLBACK would undo what a procedure changes.
-  void endTransactionOfCursors();
+  void endTransactionOfCursors(DamStmt& owner);
 
  private:
   void execute(DamStmt& owner, const Change& change, int64_t& total,

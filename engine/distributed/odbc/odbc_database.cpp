@@ -1,5 +1,6 @@
 #include "engine/distributed/odbc/odbc_database.h"
 
+#include "engine/distributed/database_call.h"
 #include "engine/distributed/odbc/odbc_catalog.h"
 #include "engine/distributed/odbc/odbc_changes.h"
 #include "engine/distributed/odbc/odbc_result.h"
@@ -23,7 +24,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
   std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) override {
     changes_.endOpenTransaction();
-    changes_.endTransactionOfCursors();
+    changes_.endTransactionOfCursors(call.statement());
     return openOdbcResult(session_, call);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {

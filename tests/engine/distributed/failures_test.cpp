@@ -490,6 +490,16 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
     EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
     EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
   }
+  // Before a change, PostgreSQL computes the other rows of the results that are open.
+  support::Statement open(*connection, "SELECT a FROM pg.stalling");
+  open.execute();
+  ASSERT_TRUE(open.fetch());
+  support::Statement change(*connection, "INSERT INTO pg.t VALUES (1)");
+  change.check(engine->api().LFDS_set_stmt_info(change.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                nullptr, 0, 1));
+  EXPECT_THAT([&] { change.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
 }
 
 // The function outlives the first cancel, as any may that has just ended.
