@@ -15,11 +15,12 @@ ManagerServiceNode* findServiceNode(DataInterface& data, const std::string& name
   return folder ? findChild<ManagerServiceNode>(*folder, hasName) : nullptr;
 }
 
-bool showNewState(DataInterface& data, const std::string& name) {
+// Also after a failure, which may mean that others have started or stopped it.
+bool showingNewState(DataInterface& data, const std::string& name, bool isDone) {
   data.waitAfterUpdate();
   if (ManagerServiceNode* node = findServiceNode(data, name))
     data.updateAllViews(*node, Hint::kRefresh);
-  return true;
+  return isDone;
 }
 
 }  // namespace
@@ -195,7 +196,7 @@ bool startService(DataInterface& data, const std::string& name) {
                  withInserts("You are going to start the Service %1 on %2.\nAre you sure you want "
                              "to continue?\n\nClick Yes to continue.",
                              {name, data.getHost()})) &&
-         ManagementEngine::startService(data.getAdminHandle(), key) && showNewState(data, name);
+         showingNewState(data, name, ManagementEngine::startService(data.getAdminHandle(), key));
 }
 
 bool stopService(DataInterface& data, const std::string& name) {
@@ -210,8 +211,8 @@ bool stopService(DataInterface& data, const std::string& name) {
        hangs ? "It doesn't respond. If it still doesn't, its process is ended.\n\n" : ""});
   if (!confirm(withInserts("Stop %1", {name}), question, Answer::kNo)) return false;
   if (node) node->service().closeConnection();
-  return ManagementEngine::stopService(data.getAdminHandle(), keyOfService(name)) &&
-         showNewState(data, name);
+  return showingNewState(data, name,
+                         ManagementEngine::stopService(data.getAdminHandle(), keyOfService(name)));
 }
 
 }  // namespace snapin

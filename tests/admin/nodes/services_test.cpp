@@ -483,6 +483,9 @@ TEST_F(Pictures, AServiceThatHangsIsStopped) {
   picture("hanging-service");
   act({"Stop"}, {box("Stop Local", "its process is ended", "yes")});
   EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
+  EXPECT_EQ(lfcla("ServiceStart Local"), "");
+  act({"Start"}, {box("Start Local", "", "yes"), failure("already running")});
+  EXPECT_EQ(user.shownPath().back(), "Local [active]");
 }
 
 TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
