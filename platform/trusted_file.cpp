@@ -149,15 +149,6 @@ std::string trustedPath(const std::string& path) {
   return rest;
 }
 
-std::optional<uid_t> strangerWhoChose(const File& file, const std::string& path) {
-  // Where it lay when it was opened, even if it has been replaced since.
-  const std::string real = realPathOf(file.descriptor()), folder(folderOf(real));
-  if (real.empty()) return std::nullopt;
-  if (folder != folderOf(trustedPath(path))) return -1;
-  const uid_t owner = FileStatus::of(folder).st_uid;
-  return isTrusted(owner) ? std::nullopt : std::optional(owner);
-}
-
 bool isWrittenByTrusted(const File& file) {
   const FileStatus status = FileStatus::of(file.descriptor());
   if (!isTrusted(status.st_uid) || status.st_mode & S_IWOTH) return false;
@@ -181,6 +172,21 @@ File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,
 
 File tryOpenShared(const std::string& path, int flags, unsigned permissions) {
   return openShared({{}, path}, folderOf(path), flags, permissions);
+}
+
+// It is opened by its folder, so that this can't be exchanged before it is examined.
+File tryOpenChosen(const std::string& path, std::optional<uid_t>& chooser) {
+  const std::string place = trustedPath(path), home(folderOf(place));
+  const File folder = File::tryOpen(home, O_PATH | O_DIRECTORY);
+  File file = tryOpenShared(joinPath(lastingPathOf(folder), fileNameOf(place)));
+  if (!file) return file;
+  const std::string real = realPathOf(file.descriptor());
+  const uid_t owner = FileStatus::of(folder.descriptor()).st_uid;
+  if (!real.empty() && (folderOf(real) != home || realPathOf(folder.descriptor()) != home))
+    chooser = -1;
+  else if (!isTrusted(owner))
+    chooser = owner;
+  return file;
 }
 
 Target findToWrite(std::string path) {

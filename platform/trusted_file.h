@@ -20,10 +20,6 @@ namespace platform {
 bool isTrusted(uid_t account, std::span<const uid_t> others = {});
 // Whether nobody but trusted accounts can have written an open file.
 bool isWrittenByTrusted(const File& file);
-// The stranger who can have chosen the open file to which `path` led. By a link he can choose any
-// of ours; then it is -1, which is nobody's number. In a folder of his own he can give its name to
-// what we have written there for him.
-std::optional<uid_t> strangerWhoChose(const File& file, const std::string& path);
 // The absolute path without links, up to one that a stranger has laid.
 std::string trustedPath(const std::string& path);
 
@@ -34,6 +30,12 @@ File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned perm
 // Any regular file. A symbolic link in its place is followed if it belongs to a trusted account or
 // to the owner of its folder.
 File tryOpenShared(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
+
+// As tryOpenShared, for reading what is believed if trusted accounts have written it. `chooser`
+// gets the stranger who can have chosen the file. By a link he can choose any of ours; then it is
+// -1, which is nobody's number. In a folder of his own he can give its name to what we have written
+// there for him.
+File tryOpenChosen(const std::string& path, std::optional<uid_t>& chooser);
 
 // Where a file lies. The folder is only open if the name doesn't lead there by itself, and can't be
 // exchanged for another then.

@@ -56,10 +56,11 @@ class Reader {
   explicit Reader(const std::string& path) : path_(path) {}
 
   DatabaseList read() {
-    platform::File opened = platform::tryOpenShared(path_);
+    std::optional<uid_t> chooser;
+    platform::File opened = platform::tryOpenChosen(path_, chooser);
     if (!opened)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
-    isForeign_ = !platform::isWrittenByTrusted(opened) || platform::strangerWhoChose(opened, path_);
+    isForeign_ = !platform::isWrittenByTrusted(opened) || chooser;
     const auto file = platform::IniFile::parse(opened.readRest());
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.

@@ -205,14 +205,14 @@ platform::File lockAgainstOtherWriters(const std::string& path) {
 BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known) {
   BREMDM_Handle model;
   try {
-    platform::File file = platform::tryOpenShared(path);
+    std::optional<uid_t> chooser;
+    platform::File file = platform::tryOpenChosen(path, chooser);
     if (!file) throw std::system_error(errno, std::generic_category());
     model.status = platform::FileStatus::of(file.descriptor());
     model.isForeign = !platform::isWrittenByTrusted(file);
-    if (const auto stranger = platform::strangerWhoChose(file, path);
-        stranger && !model.isForeign) {
+    if (chooser && !model.isForeign) {
       // He counts as the one who has written it.
-      model.status.st_uid = *stranger;
+      model.status.st_uid = *chooser;
       model.status.st_mode &= ~S_IWGRP;
       model.isForeign = true;
     }
