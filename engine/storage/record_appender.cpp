@@ -19,7 +19,7 @@ void takeErrorOf(const platform::File& opened) { fsync(opened.descriptor()); }
 // If that fails, as on a full file server, the file must be cut all the same.
 void cutBack(platform::File& opened, uint64_t length) {
   fsync(opened.descriptor());
-  opened.resize(length);
+  if (opened.size() > length) opened.resize(length);
 }
 
 }  // namespace
@@ -44,7 +44,13 @@ RecordAppender::~RecordAppender() {
   const size_t errors = currentErrors().size();
   try {
     lock_.confirmChange(file_.name());
-    cutBack(opened_, originalLength_);
+    try {
+      cutBack(opened_, originalLength_);
+    } catch (const std::system_error&) {  // by a descriptor of a connection that is lost
+      opened_ = file_.open(lock_, O_RDWR);
+      lock_.confirmChange(file_.name());
+      cutBack(opened_, originalLength_);
+    }
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, error.what());
   } catch (const Failure&) {

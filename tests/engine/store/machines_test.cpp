@@ -30,6 +30,7 @@ long kindOfServer = NFS_SUPER_MAGIC;
 
 time_t ahead = 0, asleep = 0;                                             // in seconds
 std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename;  // within a statement
+std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
 bool hasLinks = true, isFull = false, canRename = true;
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
 bool isMistaken = false;                                   // takes every name for a file's
@@ -71,7 +72,12 @@ extern "C" {
   if (clock == CLOCK_REALTIME) time->tv_sec += ahead;
   return result;
 }
+[[gnu::visibility("default")]] int ftruncate(int file, off_t length) {
+  if (lostFiles.erase(file)) return errno = EIO, -1;
+  return syscall(SYS_ftruncate, file, length);
+}
 [[gnu::visibility("default")]] int fsync(int file) {
+  if (lostFiles.contains(file)) return errno = EIO, -1;
   if (const auto work = std::exchange(beforeSync, nullptr)) work();
   if (afterWrite) afterWrite();
   return syscall(SYS_fsync, file);
@@ -328,6 +334,28 @@ TEST(StoreOfSeveralMachines, NoTableIsLostWithTheConnectionThatWasReplacingIt) {
   db.execute("UPDATE t SET a = a + 1");
   EXPECT_TRUE(db.has("t.csv"));
   EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2", "3"));
+}
+
+// The rows of its definition had got there, but not the answer.
+TEST(StoreOfSeveralMachines, ATableThatWasNotMadeCanBeMadeAgain) {
+  const platform::TemporaryFolder client;
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  memory = client.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  db.execute("INSERT INTO t VALUES (1)");
+  beforeWrite = [] {
+    beforeWrite = [] {
+      for (const std::string& name : platform::listFolder("/proc/self/fd"))
+        lostFiles.insert(std::stoi(name));
+    };
+  };
+  EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");
+  lostFiles.clear();
+  db.execute("CREATE TABLE u (a INTEGER)");
+  EXPECT_THAT(db.rows("SELECT a FROM u"), IsEmpty());
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
 }
 
 // A large one takes longer than machines wait for a quiet one.
