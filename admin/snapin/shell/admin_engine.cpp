@@ -280,7 +280,7 @@ std::optional<std::string> AdminEngine::findRunningDeleted(const EntityStore& pr
                                                            const EntityStore& wanted,
                                                            const std::set<std::string>& mayRun) {
   for (const BRADM_Entity& service : present.at(kBREM_ENTITY_SERVICE)) {
-    const std::string name = service.attributes.text(kServiceName);
+    std::string name = service.attributes.text(kServiceName);
     if (mayRun.contains(name) ||
         findEntity(wanted.at(kBREM_ENTITY_SERVICE), ServiceNames{name}.keys()))
       continue;
