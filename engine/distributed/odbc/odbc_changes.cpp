@@ -88,7 +88,9 @@ void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,
 
 void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const Change& change,
                                  int64_t& total, std::vector<OdbcHandle::Diagnostics>& warnings) {
-  handle.check(session_.prepare(handle, change.text));
+  // MariaDB waits already then for whoever alters the table.
+  handle.check(
+      session_.watch.run(owner, handle, [&] { return session_.prepare(handle, change.text); }));
   const auto check = [&] { owner.checkCancelAndTimeout(); };
   const auto execute = [&] {
     return session_.watch.run(

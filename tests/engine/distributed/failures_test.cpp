@@ -564,6 +564,30 @@ TEST_F(Distributed, ATimeOutEndsTheWaitForALockedTablesColumns) {
   EXPECT_EQ(rest, 4999);
 }
 
+// MariaDB has everybody wait behind an ALTER that waits itself, as here for a reader.
+TEST_F(Distributed, ATimeOutEndsAChangeBehindOneOfTheTable) {
+  servers().execute("maria", {"CREATE TABLE t (s VARCHAR(5))"});
+  const std::string maria = servers().connectString("maria");
+  const auto reader = sqltest::openOdbc(maria), other = sqltest::openOdbc(maria);
+  ASSERT_FALSE(reader->run("START TRANSACTION").error || reader->run("SELECT s FROM t").error);
+  const std::jthread alter([&] {
+    const auto own = sqltest::openOdbc(maria);
+    own->run("SET lock_wait_timeout = 60");  // so that this test ends in any case
+    own->run("ALTER TABLE t ADD k INTEGER");
+  });
+  const auto waiting =
+      "SELECT 1 FROM information_schema.processlist WHERE state LIKE '%metadata lock'";
+  while (other->run(waiting).values.empty()) std::this_thread::yield();
+  connect(servers().sections());
+  support::Statement change(*connection, "INSERT INTO maria.t VALUES ('a')");
+  change.check(engine->api().LFDS_set_stmt_info(change.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                nullptr, 0, 1));
+  EXPECT_THAT([&] { change.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  EXPECT_FALSE(other->run(waiting).values.empty());
+  EXPECT_FALSE(reader->run("ROLLBACK").error);
+}
+
 // A second connection is made to cancel the fetch.
 TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
   servers().execute("pg", {"CREATE VIEW slow AS SELECT CASE i WHEN 5000 THEN (SELECT 1 FROM "
