@@ -6,6 +6,7 @@
 #include "engine/base/connection.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "platform/descriptor_path.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
 #include "platform/successor.h"
@@ -106,7 +107,8 @@ bool ViewFile::remove(const ObjectName& name) {
   return record;
 }
 
-void ViewFile::save() const {
+void ViewFile::save(const FolderLock& lock) const {
+  lock.confirmChange("view.dat");
   std::string bytes;
   writeNumber(bytes, records_.size(), kCountBytes);
   writePadded(bytes, kTag, kTagBytes);
@@ -122,9 +124,16 @@ void ViewFile::save() const {
     // Whoever may write the folder may replace a file that he can't write.
     if (!old && errno == EACCES) old = platform::File::tryOpen(path_, O_PATH | O_NOFOLLOW);
     if (!old && errno != ENOENT) fail(Message::CannotOpenViewFile, path_);
-    // By the open file: its name may have become a link to another one by now.
+    // What serves a FUSE mount moves a replaced file away while that is open, and after a sleep
+    // this would be another machine's new one.
+    if (platform::File place =
+            platform::File::tryOpen(platform::pathOfDescriptor(old.descriptor()), O_PATH))
+      old = std::move(place);
+    // By the file itself: its name may have become a link to another one by now.
     platform::Successor successor(old ? old.descriptor() : -1, path_);
     successor.file().write(bytes);
+    successor.prepare();
+    lock.confirmChange("view.dat");  // once more, as the machine may have slept
     successor.takeOver();
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "view_record_operation_nts():View file write error. %s", error.what());

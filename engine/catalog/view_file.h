@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/storage/folder_lock.h"
 #include "engine/tree/schema/table_definition.h"
 
 namespace engine {
@@ -34,7 +35,7 @@ class ViewFile {
   void add(const ObjectName& name, std::u16string_view text);
   bool remove(const ObjectName& name);
 
-  void save() const;
+  void save(const FolderLock& lock) const;
 
  private:
   bool decode(std::string_view bytes);

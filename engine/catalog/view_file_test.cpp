@@ -14,7 +14,7 @@ class ViewFileTest : public testing::Test {
     ViewFile file(folder);
     file.add({u"Q", u"O", u"vé"}, u"1;t;;");
     file.add({u"", u"O", u"w"}, std::u16string(300, 'x'));
-    file.save();
+    file.save(FolderLock(folder, FolderLock::kChange, nullptr));
   }
 
   platform::TemporaryFolder temporary;
@@ -36,7 +36,7 @@ TEST_F(ViewFileTest, FindsByAnyOwnerButOnlyItsQualifier) {
   EXPECT_FALSE(file.find({u"", u"O", u"vé"}));
   EXPECT_FALSE(file.find({u"", u"other", u"w"}));
   EXPECT_TRUE(file.remove({u"Q", u"O", u"vé"}));
-  file.save();
+  file.save(FolderLock(folder, FolderLock::kChange, nullptr));
   ASSERT_EQ(ViewFile(folder).records().size(), 1u);
   EXPECT_EQ(ViewFile(folder).records()[0].name, "w");
 }

@@ -209,14 +209,13 @@ void createView(DamStmt& statement, SqlStmtNode& node) {
   after.remove(name);
   after.add(name, definition.text);
   TRACE(TM_DETAIL, "dam_set_view_info() calling view_record_operation.");
-  lock.confirmChange("view.dat");
-  after.save();
+  after.save(lock);
   try {
     storeViewRows(statement,
                   {name, view.path, {}, kSupportSelect, kAllOperators, definition.columns});
   } catch (...) {
     TRACE(TM_ERROR, "dam_set_view_info() ip_set_view_info() returned error.");
-    guarded([&] { before.save(); });
+    guarded([&] { before.save(lock); });
     throw;
   }
 }
@@ -231,7 +230,7 @@ void dropView(DamStmt& statement, const SqlTableNode& view) {
   const bool wasListed = removeViewRows(statement, name);
   // The view is gone with its rows. A text that can't be removed now is one that was left behind.
   ErrorList errors = currentErrors();
-  if (file.remove(name)) guarded([&] { file.save(); });
+  if (file.remove(name)) guarded([&] { file.save(lock); });
   currentErrors() = std::move(errors);
   if (!wasListed) fail(Message::ViewNotFound, view.name);
 }
