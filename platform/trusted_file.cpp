@@ -142,7 +142,8 @@ std::string trustedPath(const std::string& path) {
       place = std::filesystem::path(joinPath(place, part->native())).lexically_normal();
     if (part == whole.end()) return place;
     Place link{{}, joinPath(place, part->native())};
-    if (!follow(link, 0)) break;
+    // Root's links look like a stranger's where a sandbox knows no other account than the user's.
+    if (!follow(link, place == "/" ? ownerOf(place) : 0)) break;
     while (++part != whole.end()) link.name = joinPath(link.name, part->native());
     rest = std::move(link.name);
   }
@@ -175,17 +176,16 @@ File tryOpenShared(const std::string& path, int flags, unsigned permissions) {
 }
 
 // It is opened by its folder, so that this can't be exchanged before it is examined.
-File tryOpenChosen(const std::string& path, std::optional<uid_t>& chooser) {
+File tryOpenChosen(const std::string& path, bool& isMisled) {
   const std::string place = trustedPath(path), home(folderOf(place));
   const File folder = File::tryOpen(home, O_PATH | O_DIRECTORY);
   File file = tryOpenShared(joinPath(lastingPathOf(folder), fileNameOf(place)));
   if (!file) return file;
   const std::string real = realPathOf(file.descriptor());
-  const uid_t owner = FileStatus::of(folder.descriptor()).st_uid;
-  if (!real.empty() && (folderOf(real) != home || realPathOf(folder.descriptor()) != home))
-    chooser = -1;
-  else if (!isTrusted(owner))
-    chooser = owner;
+  const bool isLinked =
+      !real.empty() && (folderOf(real) != home || realPathOf(folder.descriptor()) != home);
+  isMisled = isLinked || (FileStatus::of(file.descriptor()).st_uid == geteuid() &&
+                          !isTrusted(FileStatus::of(folder.descriptor()).st_uid));
   return file;
 }
 

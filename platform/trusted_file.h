@@ -31,11 +31,10 @@ File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned perm
 // to the owner of its folder.
 File tryOpenShared(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
 
-// As tryOpenShared, for reading what is believed if trusted accounts have written it. `chooser`
-// gets the stranger who can have chosen the file. By a link he can choose any of ours; then it is
-// -1, which is nobody's number. In a folder of his own he can give its name to what we have written
-// there for him.
-File tryOpenChosen(const std::string& path, std::optional<uid_t>& chooser);
+// As tryOpenShared, for reading what is believed if trusted accounts have written it. `isMisled`
+// says whether a stranger can have chosen the file. By a link he can choose any; in a folder of his
+// own he can give its name to what this process's account has written there for him.
+File tryOpenChosen(const std::string& path, bool& isMisled);
 
 // Where a file lies. The folder is only open if the name doesn't lead there by itself, and can't be
 // exchanged for another then.

@@ -56,11 +56,11 @@ class Reader {
   explicit Reader(const std::string& path) : path_(path) {}
 
   DatabaseList read() {
-    std::optional<uid_t> chooser;
-    platform::File opened = platform::tryOpenChosen(path_, chooser);
+    bool isMisled = false;
+    platform::File opened = platform::tryOpenChosen(path_, isMisled);
     if (!opened)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
-    isForeign_ = !platform::isWrittenByTrusted(opened) || chooser;
+    isForeign_ = isMisled || !platform::isWrittenByTrusted(opened);
     const auto file = platform::IniFile::parse(opened.readRest());
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.

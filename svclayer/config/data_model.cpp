@@ -205,17 +205,13 @@ platform::File lockAgainstOtherWriters(const std::string& path) {
 BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known) {
   BREMDM_Handle model;
   try {
-    std::optional<uid_t> chooser;
-    platform::File file = platform::tryOpenChosen(path, chooser);
+    bool isMisled = false;
+    platform::File file = platform::tryOpenChosen(path, isMisled);
     if (!file) throw std::system_error(errno, std::generic_category());
     model.status = platform::FileStatus::of(file.descriptor());
-    model.isForeign = !platform::isWrittenByTrusted(file);
-    if (chooser && !model.isForeign) {
-      // He counts as the one who has written it.
-      model.status.st_uid = *chooser;
-      model.status.st_mode &= ~S_IWGRP;
-      model.isForeign = true;
-    }
+    const bool isWrittenByOthers = !platform::isWrittenByTrusted(file);
+    model.isForeign = isWrittenByOthers || isMisled;
+    model.isOnlyChosen = model.isForeign && !isWrittenByOthers;
     if (model.status.st_size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
     std::string text(model.status.st_size, '\0');
     text.resize(file.read(text.data(), text.size()));
@@ -226,6 +222,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
   if (known && *known->fileText == *model.fileText) {
     BREMDM_Handle same = *known;
     same.isForeign = model.isForeign;
+    same.isOnlyChosen = model.isOnlyChosen;
     same.status = model.status;
     return same;
   }

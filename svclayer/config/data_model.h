@@ -31,9 +31,9 @@ struct BREMDM_Handle {
   // What the file held when it was last read or saved, and whether there were edits since.
   std::shared_ptr<const std::string> fileText;
   bool hasUnsavedChanges = false;
-  // Whether others than this user and root can have written the file, and its status then. Asking
-  // for that again could tell of another file, put in its place meanwhile.
-  bool isForeign = false;
+  // Whether others than this user and root can have written the file, or only have chosen it, and
+  // its status then. Asking for that again could tell of another file, put in its place meanwhile.
+  bool isForeign = false, isOnlyChosen = false;
   platform::FileStatus status = {};
 };
 

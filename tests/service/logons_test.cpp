@@ -239,6 +239,13 @@ TEST(Configuration, OneThatOthersCanHaveChosenCountsAsTheirs) {
   const Site inTheirFolder("ServiceLogging=15", "", "");
   ASSERT_EQ(chown(inTheirFolder.folder.path().c_str(), kColleague, kColleague), 0);
   EXPECT_THAT(REFUSAL_OF(Session{inTheirFolder}), HasSubstr("its ServiceLogging could harm you"));
+
+  // But whoever has set up his tables there, as in a container that runs as root, can use them.
+  inTheirFolder.configure("", "");
+  Session(inTheirFolder).execute("CREATE TABLE t (id INTEGER)");
+  inTheirFolder.configure("", "DataSourceIPSchemaPath=" + own.folder.pathOf("data"));
+  EXPECT_THAT(REFUSAL_OF(Session{inTheirFolder}),
+              HasSubstr("but not " + own.folder.pathOf("data")));
 }
 
 TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {

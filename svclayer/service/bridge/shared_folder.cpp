@@ -6,6 +6,7 @@
 #include "platform/access_list.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
+#include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
 #include "svclayer/service/messages.h"
@@ -26,10 +27,15 @@ platform::File openSharedFolder(const Settings& dataSource, const std::string& f
                                        : platform::accountOf(file.st_uid);
   const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
                          platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
-  if (mayChange && !platform::hasRight(writer, place, W_OK))
+  // Who has only chosen the file leads nobody away from it.
+  const std::string home = platform::withTrailingSlash(dataSource.model().folder);
+  const bool isHisToo = dataSource.model().isOnlyChosen
+                            ? platform::canonicalPath(place).starts_with(home)
+                            : platform::hasRight(writer, place, W_OK);
+  if (mayChange && !isHisToo)
     BREMERROR_Raise(message::kFaultyConfiguration,
-                    path + ": others than you and root can write this file, but not " + folder +
-                        ". To change tables there, name it in a file of your own");
+                    path + ": others than you and root can write this file or choose it, but not " +
+                        folder + ". To change tables there, name it in a file of your own");
   return opened;
 }
 
