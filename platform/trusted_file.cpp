@@ -192,7 +192,8 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
 Target findToWrite(std::string path) {
   for (int links = 0; links < kMostLinks; ++links) {
     // These links are the system's, and lead to open files, which may have no path.
-    const bool isOpenFile = path.starts_with("/proc/") || path.starts_with("/dev/fd/");
+    const bool isOpenFile =
+        path.starts_with("/proc/") || path.starts_with("/dev/fd/") || folderOf(path) == "/dev";
     File entry = File::tryOpen(path, isOpenFile ? O_PATH : O_PATH | O_NOFOLLOW);
     const FileStatus status = FileStatus::of(entry.descriptor());
     if (!status.isLink()) return {std::move(path), std::move(entry), isOpenFile};
