@@ -53,17 +53,18 @@ CatalogColumn columnIn(const TextRow& row, int shift) {
 // them as patterns, so the rows of other names are dropped afterwards.
 template <class Function>
 std::vector<TextRow> catalogRows(OdbcSession& session, Name name, Function function,
-                                 int nameColumn = kName) {
+                                 int nameColumn = kName, bool canBeCancelled = true) {
   const std::u16string none;
   const auto text = [](Name given) { return given.empty() ? nullptr : argument(given); };
   const auto length = [](Name given) -> SQLSMALLINT { return given.empty() ? 0 : SQL_NTS; };
   const bool schemaIsCatalog = session.dialect->schemaIsCatalog;
   Name catalogName = schemaIsCatalog ? session.schema : none;
   Name schemaName = schemaIsCatalog ? none : session.schema;
-  std::vector<TextRow> rows = session.rowsAfter([&](SQLHSTMT handle) {
+  const auto ask = [&](SQLHSTMT handle) {
     return function(handle, text(catalogName), length(catalogName), text(schemaName),
                     length(schemaName), text(name), length(name));
-  });
+  };
+  std::vector<TextRow> rows = session.rowsAfter(ask, canBeCancelled);
   std::erase_if(rows, [&](const TextRow& row) {
     Name schema = row.text(schemaIsCatalog ? kCatalog : kSchema);
     return (!name.empty() && row.text(nameColumn) != name) ||
@@ -255,10 +256,14 @@ std::vector<std::u16string> OdbcCatalog::procedures() {
 }
 
 std::vector<CatalogColumn> OdbcCatalog::procedureColumns(Name procedure) {
+  // PostgreSQL's driver crashes in SQLProcedureColumns if that fails. So the call before it finds
+  // out whether the connection is lost, and nothing cancels this one.
+  catalogRows(session_, procedure, odbc().ProceduresW);
+  const auto ask = [](auto... arguments) {
+    return odbc().ProcedureColumnsW(arguments..., nullptr, 0);
+  };
   std::vector<CatalogColumn> columns;
-  for (const TextRow& row : catalogRows(session_, procedure, [](auto... arguments) {
-         return odbc().ProcedureColumnsW(arguments..., nullptr, 0);
-       })) {
+  for (const TextRow& row : catalogRows(session_, procedure, ask, kName, false)) {
     CatalogColumn& column = columns.emplace_back(columnIn(row, 1));
     column.role = row.number(kRole);
     column.nullable = true;

@@ -143,9 +143,10 @@ SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
   return status;
 }
 
-std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask) {
+std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask,
+                                            bool canBeCancelled) {
   const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
-  handle.check(describing(handle, [&] { return ask(handle); }));
+  handle.check(canBeCancelled ? describing(handle, [&] { return ask(handle); }) : ask(handle));
   SQLSMALLINT count = 0;
   handle.check(odbc().NumResultCols(handle, &count));
   std::vector<TextRow> rows;

@@ -30,7 +30,8 @@ struct OdbcSession {
   SQLRETURN prepare(const OdbcHandle& statement, const std::u16string& text) const;
   std::vector<TextRow> rowsOf(const std::u16string& text);
   // The result of `ask`, an ODBC call on the statement that it is given.
-  std::vector<TextRow> rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask);
+  std::vector<TextRow> rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask,
+                                 bool canBeCancelled = true);
   // Makes `call`, an ODBC call on `handle`, for the statement for which tables are described, if
   // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
   // show a column's default.

@@ -621,19 +621,25 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
        "CREATE FUNCTION die() RETURNS TRIGGER LANGUAGE plpgsql AS "
        "'BEGIN PERFORM pg_terminate_backend(pg_backend_pid()); RETURN NULL; END'",
        "CREATE CONSTRAINT TRIGGER die AFTER INSERT ON t DEFERRABLE INITIALLY DEFERRED "
-       "FOR EACH ROW EXECUTE FUNCTION die()"});
+       "FOR EACH ROW EXECUTE FUNCTION die()",
+       "CREATE FUNCTION one() RETURNS INTEGER LANGUAGE sql AS 'SELECT 1'",
+       "CREATE FUNCTION two() RETURNS INTEGER LANGUAGE sql AS 'SELECT 2'"});
   own.execute("maria", {"CREATE TABLE t (a INTEGER)"});
   connect(own.sections());
   EXPECT_THAT(errorOf("INSERT INTO pg.t VALUES (1)"), HasSubstr("may be stored or not"));
   connect(own.sections());
+  support::Connection caller(*engine, {.folder = folder.path(), .provider = "LFDQP"});
   {
     support::Statement query(*connection, "SELECT a FROM pg.big");
     query.execute();
     ASSERT_TRUE(query.fetch());
+    EXPECT_THAT(caller.rows("{CALL pg.one()}"), ElementsAre("1"));
     own.killPostgres();
     EXPECT_THAT([&] { query.rows(); },
                 testing::ThrowsMessage<support::EngineError>(HasSubstr("Database pg:")));
   }
+  // PostgreSQL's driver would crash if it found that out where it describes a function.
+  EXPECT_THAT(caller.errorOf("{CALL pg.two()}").what(), HasSubstr("Database pg:"));
   // By this class, pools know that they must connect anew.
   EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
               AllOf(HasSubstr("08S01"), HasSubstr("Database pg:")));
