@@ -19,13 +19,14 @@ class CancelWatch {
   ~CancelWatch();
 
   // Makes `call`, an ODBC call on `handle`. If it was ended for the statement's sake, this fails
-  // with the engine's own error. So it does if the call has succeeded meanwhile, unless `isFinal`
-  // says that nothing would undo what that has changed.
+  // with the engine's own error. So it does if the call has succeeded meanwhile, or the connection
+  // was lost, unless `isFinal` says that nothing would undo what the call has changed.
   template <class Call>
   SQLRETURN run(DamStmt& statement, const OdbcHandle& handle, Call call, bool isFinal = false) {
     begin(statement, handle);
     const SQLRETURN status = call();
-    if (!end() || (isFinal && SQL_SUCCEEDED(status))) return status;
+    if (!end()) return status;
+    if (isFinal && (SQL_SUCCEEDED(status) || handle.diagnostics().isOfConnection())) return status;
     if (afterCancel) afterCancel();
     statement.checkCancelAndTimeout();
     return status;

@@ -53,6 +53,8 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
     if (record == 1 && state[0]) sqlState = platform::toUtf8(state);
     text += " " + platform::toUtf8(message);
   }
+  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection.
+  if (sqlState.starts_with("57P0")) sqlState = "08S01";
   if (text.empty()) text = " its driver has failed without a message.";
   return {sqlState, formatted("Database %ls:%s", database_, text)};
 }
@@ -65,13 +67,15 @@ int OdbcHandle::nativeError() const {
   return native;
 }
 
-void OdbcHandle::fail(const Diagnostics& found) const {
+void OdbcHandle::fail(const Diagnostics& found, bool isFinal) const {
   // An application takes the classes 00 and 01 for success. Class 08 tells it, or its pool, to
   // connect anew, and only that gets a lost database back.
   const bool misleads = found.sqlState.starts_with("00") || found.sqlState.starts_with("01");
-  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection.
-  const bool hasEnded = found.sqlState.starts_with("57P0");
-  addErrorWithState(hasEnded ? "08S01" : misleads ? "HY000" : found.sqlState, found.text);
+  std::string text = found.text;
+  if (isFinal && found.isOfConnection())
+    text +=
+        " (The connection was lost before the answer came, so the changes may be stored or not.)";
+  addErrorWithState(misleads ? "HY000" : found.sqlState, text);
   throw Failure{};
 }
 

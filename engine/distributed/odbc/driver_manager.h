@@ -48,20 +48,24 @@ class OdbcHandle {
   SQLHANDLE release() { return std::exchange(handle_, nullptr); }
 
   operator SQLHANDLE() const { return handle_; }
-  // False for SQL_NO_DATA.
-  bool check(SQLRETURN status) const {
-    if (!SQL_SUCCEEDED(status) && status != SQL_NO_DATA) failWithDiagnostics();
+  // False for SQL_NO_DATA. `isFinal` says that nothing would undo what the call has changed. If the
+  // connection is lost before its answer comes, the error says that nobody knows.
+  bool check(SQLRETURN status, bool isFinal = false) const {
+    if (!SQL_SUCCEEDED(status) && status != SQL_NO_DATA) fail(diagnostics(), isFinal);
     return status != SQL_NO_DATA;
   }
   [[noreturn]] void failWithDiagnostics() const { fail(diagnostics()); }
 
   // What the last call says; the next one clears it.
   struct Diagnostics {
+    // That the connection is lost.
+    bool isOfConnection() const { return sqlState.starts_with("08"); }
+
     std::string sqlState, text;
   };
   Diagnostics diagnostics() const;
   int nativeError() const;
-  [[noreturn]] void fail(const Diagnostics& found) const;
+  [[noreturn]] void fail(const Diagnostics& found, bool isFinal = false) const;
 
  private:
   const SQLSMALLINT type_;

@@ -40,7 +40,11 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
       mixesCollations = true;
       throw;
     }
-    if (!isWhole) commit(owner);
+    if (isWhole) return;
+    const SQLRETURN status = session_.lockWait.run(
+        session_.connection, [&] { return endTransaction(SQL_COMMIT); },
+        [&] { owner.checkCancelAndTimeout(); });
+    session_.connection.check(status, true);
   });
   if (committed) {
     inTransaction_ = inTransaction_ && !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
@@ -100,7 +104,7 @@ void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const
     check();
     const BoundParameters bound(handle, values, *session_.dialect);
     const SQLRETURN status = session_.lockWait.run(handle, execute, check);
-    if (!handle.check(status)) continue;
+    if (!handle.check(status, !inTransaction_)) continue;
     const bool warned = status == SQL_SUCCESS_WITH_INFO;
     const OdbcHandle::Diagnostics said = warned ? handle.diagnostics() : OdbcHandle::Diagnostics();
     SQLLEN rows = 0;
@@ -112,18 +116,6 @@ void OdbcChanges::executeForEach(DamStmt& owner, const OdbcHandle& handle, const
     }
     total += std::max<SQLLEN>(rows, 0);
   }
-}
-
-void OdbcChanges::commit(DamStmt& owner) {
-  const OdbcHandle& connection = session_.connection;
-  const SQLRETURN status = session_.lockWait.run(
-      connection, [&] { return endTransaction(SQL_COMMIT); },
-      [&] { owner.checkCancelAndTimeout(); });
-  if (succeeds([&] { connection.check(status); })) return;
-  DamError& error = currentErrors().back();
-  if (error.sqlState.starts_with("08"))
-    error.text += " (The connection was lost at the COMMIT, so the change may be stored or not.)";
-  throw Failure{};
 }
 
 bool OdbcChanges::rollBack() {

@@ -31,7 +31,6 @@ class OdbcChanges {
   // For each set of parameters.
   void executeForEach(DamStmt& owner, const OdbcHandle& handle, const Change& change,
                       int64_t& total, std::vector<OdbcHandle::Diagnostics>& warnings);
-  void commit(DamStmt& owner);
   // Whether that has undone everything.
   bool rollBack();
   // After a ROLLBACK.

@@ -123,7 +123,7 @@ class OdbcResult final : public DatabaseResult {
   bool runStatement(HasEffect hasEffect, Call call) {
     const SQLRETURN status = session_.lockWait.run(
         handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
-    const bool done = handle_.check(status);
+    const bool done = handle_.check(status, isOfProcedure_);
     if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
       const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
       if (!hasEffect()) handle_.fail(warnings);

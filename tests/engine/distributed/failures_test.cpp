@@ -508,21 +508,32 @@ TEST_F(Distributed, AProcedureThatEndsInSpiteOfATimeOutIsNotToldAsUndone) {
                            "CREATE FUNCTION add() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
                            "INSERT INTO t VALUES (1); PERFORM pg_sleep(600); RETURN 1; "
                            "EXCEPTION WHEN query_canceled THEN INSERT INTO t VALUES (2); "
-                           "RETURN 2; END'"});
+                           "RETURN 2; END'",
+                           "CREATE FUNCTION leave() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
+                           "PERFORM pg_sleep(600); EXCEPTION WHEN query_canceled THEN "
+                           "PERFORM pg_terminate_backend(pg_backend_pid()); END'"});
   connect(servers().sections());
-  support::Statement call(*connection);
-  call.check(
-      engine->api().LFDS_set_stmt_info(call.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1));
-  std::string error;
-  try {
-    call.prepare("{CALL pg.add()}");
-    call.execute();
-  } catch (const support::EngineError& failure) {
-    error = failure.what();
-  }
+  const auto errorOfCall = [&](const std::string& sql) -> std::string {
+    support::Statement call(*connection);
+    call.check(engine->api().LFDS_set_stmt_info(call.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                nullptr, 0, 1));
+    try {
+      call.prepare(sql);
+      call.execute();
+    } catch (const support::EngineError& failure) {
+      return failure.what();
+    }
+    return "";
+  };
+  std::string error = errorOfCall("{CALL pg.add()}");
   // A further cancel may have ended it after all.
   const bool isToldAsDone = error.empty() || error.find("too late") != error.npos;
   EXPECT_EQ(rows("SELECT a FROM pg.t").size(), isToldAsDone) << error;
+
+  // Nor is one whose connection was lost meanwhile. On a busy machine it may not have begun.
+  error = errorOfCall("{CALL pg.leave()}");
+  const bool isLost = !errorOf("SELECT a FROM pg.t").empty();
+  EXPECT_EQ(error.find("may be stored or not") != error.npos, isLost) << error;
 }
 
 // PostgreSQL waits for whoever has locked a table to show a column's default, and MariaDB to
