@@ -75,6 +75,7 @@ void RecordAppender::finish() {
       writeOnOnePage();
     } else {
       writeOpen(pending_.size());
+      opened_.settle();  // a server may still refuse some of it, and we be killed before we hear
       opened_.writeAt(length_, kDone.data(), kDone.size());
     }
     // A definition is there for good, and costs a sync. For rows that would be too much.
