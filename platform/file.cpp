@@ -143,6 +143,7 @@ void File::readExactlyAt(uint64_t offset, void* target, size_t size) const {
 
 std::string File::readRest() {
   constexpr size_t kFirstPiece = 8192;
+  size();  // asked anew, or a file that another machine has made longer could end too soon
   std::string content;
   for (size_t piece = kFirstPiece;; piece = content.size()) {
     const size_t start = content.size();

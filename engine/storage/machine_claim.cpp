@@ -30,8 +30,10 @@ constexpr auto kQuiet = 10s;      // by our own clock
 constexpr auto kLongQuiet = 60s;  // by the server's
 // What a slow connection may take to read the file and write it.
 constexpr auto kSurelyOurs = kQuiet - 1s;
-// For a machine that has just found the folder to be its own, and what it needn't ask again for.
-constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
+// From reading the note to writing it. A slower one may come when another machine, which had read
+// the same note, has long found the folder to be its own.
+constexpr auto kTimeForAStep = 1s;
+constexpr std::chrono::milliseconds kBetweenReads = 100ms;
 
 // A page, as some disks and file systems transfer nothing smaller past what the system remembers.
 constexpr size_t kNoteBytes = 4096;
@@ -43,6 +45,7 @@ struct alignas(4096) Block {
 // Past all that the system remembers, where it lets us.
 platform::File open(const std::string& path) {
   constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK;
+  platform::lookUpAnew(path);
   platform::File file = platform::File::tryOpen(path, kFlags | O_DIRECT);
   return file ? std::move(file) : platform::File::open(path, kFlags);
 }
@@ -61,10 +64,10 @@ std::string identityOf(const platform::File& folder) {
 MachineClaim::MachineClaim(std::string path, const platform::File& folder)
     : path_(std::move(path)), folder_(folder.path()), identity_(identityOf(folder)) {}
 
-MachineClaim::Note MachineClaim::read() const {
-  platform::lookUpAnew(path_);
+MachineClaim::Note MachineClaim::read(const platform::File& file) const {
+  file.size();  // asked anew, or the system could take it for empty, as it was a moment ago
   Block block;
-  const size_t size = open(path_).readAt(0, block.bytes, sizeof block.bytes);
+  const size_t size = file.readAt(0, block.bytes, sizeof block.bytes);
   std::istringstream line(std::string(block.bytes, size));
   Note note;
   for (std::string* word : {&note.machine, &note.identity, &note.time})
@@ -74,7 +77,7 @@ MachineClaim::Note MachineClaim::read() const {
   return note;
 }
 
-void MachineClaim::write(const std::string& file) const {
+void MachineClaim::write(platform::File opened, const std::string& file) const {
   const auto time = system_clock::now().time_since_epoch().count();
   std::string line =
       platform::hostName() + ' ' + identity_ + ' ' + std::to_string(time) + ' ' + file;
@@ -82,7 +85,6 @@ void MachineClaim::write(const std::string& file) const {
   line += '\n';
   Block block;
   line.copy(block.bytes, sizeof block.bytes);
-  platform::File opened = open(path_);
   opened.writeAt(0, block.bytes, sizeof block.bytes);
   opened.close();
 }
@@ -107,16 +109,20 @@ bool MachineClaim::isAtWork(const Note& note) {
 }
 
 bool MachineClaim::tryTake() {
-  const auto now = BootClock::now();
-  if (now < nextLook_) return false;
-  nextLook_ = now + kBetweenReads;
-  const Note note = read();
+  if (BootClock::now() < nextLook_) return false;
+  platform::File opened = open(path_);
+  confirmed_ = BootClock::now();
+  nextLook_ = confirmed_ + kBetweenReads;
+  const Note note = read(opened);
   if (isAtWork(note)) return false;
   unfinished_ = note.file;
-  write(unfinished_);  // until somebody has copied it
-  if (!isOurs(note)) {
-    std::this_thread::sleep_for(kTimeForAStep);
-    if (!isOurs(read())) return false;
+  write(std::move(opened), unfinished_);  // until somebody has copied it
+  const bool wasSlow = BootClock::now() > confirmed_ + kTimeForAStep;
+  if (wasSlow || !isOurs(note)) {
+    // Then all who read the old note have written theirs, or noticed ours before their next step.
+    std::this_thread::sleep_for(wasSlow ? kSurelyOurs : kTimeForAStep);
+    confirmed_ = BootClock::now();
+    if (!isOurs(read(open(path_)))) return false;
   }
   others_ = {};
   return true;
@@ -124,23 +130,24 @@ bool MachineClaim::tryTake() {
 
 bool MachineClaim::confirm(const std::string& file) {
   const auto now = BootClock::now();
-  if (now >= nextLook_) {
-    nextLook_ = now + kBetweenReads;
-    const Note note = read();
-    if (!isOurs(note))
-      failWithText(
-          Message::General,
-          formatted("%s has begun to change the folder <%s>, and its file system can't "
-                    "keep machines apart.",
-                    note.machine.empty() ? "Another machine" : "The machine <" + note.machine + ">",
-                    folder_));
-  } else if (file == file_) {
-    return true;
-  }
-  confirmed_ = now;
-  write(file);
+  if (now < nextLook_ && file == file_) return true;
+  platform::File opened = open(path_);
+  const auto start = BootClock::now();
+  nextLook_ = start + kBetweenReads;
+  const Note note = read(opened);
+  if (!isOurs(note))
+    failWithText(
+        Message::General,
+        formatted("%s has begun to change the folder <%s>, and its file system can't "
+                  "keep machines apart.",
+                  note.machine.empty() ? "Another machine" : "The machine <" + note.machine + ">",
+                  folder_));
+  write(std::move(opened), file);
   file_ = file;
-  return !mayBeLost();
+  // Nobody takes it over sooner.
+  const bool wasOurs = !mayBeLost();
+  confirmed_ = start;
+  return wasOurs || BootClock::now() < start + kTimeForAStep;
 }
 
 bool MachineClaim::mayBeLost() const { return BootClock::now() > confirmed_ + kSurelyOurs; }
@@ -149,14 +156,15 @@ void MachineClaim::rest() {
   const bool hasFailed = std::uncaught_exceptions() > 0;
   if (hasFailed || std::exchange(file_, {}).empty() || mayBeLost()) return;
   try {
-    write({});
+    write(open(path_), {});
   } catch (const std::system_error&) {  // whoever comes next copies a file in vain
   }
 }
 
 bool MachineClaim::tryEnd() {
-  if (!isOurs(read())) return false;
-  open(path_).resize(0);
+  platform::File opened = open(path_);
+  if (!isOurs(read(opened))) return false;
+  opened.resize(0);
   return true;
 }
 

@@ -48,8 +48,8 @@ class MachineClaim {
     bool operator==(const Note&) const = default;
   };
 
-  Note read() const;
-  void write(const std::string& file) const;
+  Note read(const platform::File& opened) const;
+  void write(platform::File opened, const std::string& file) const;
   bool isOurs(const Note& note) const { return note.identity == identity_; }
   bool isAtWork(const Note& note);
   bool hasLongBeenQuiet() const;

@@ -34,6 +34,8 @@ std::set<int> lostFiles;  // open ones of a lost connection; each until it is to
 bool hasLinks = true, isFull = false, canRename = true;
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
 bool isMistaken = false;                                   // takes every name for a file's
+std::set<int>
+    takenForEmpty;  // open files, as they were a moment ago; each until asked for its size
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -92,6 +94,17 @@ extern "C" {
   if (afterWrite) afterWrite();
   return result;
 }
+[[gnu::visibility("default")]] int statx(int folder, const char* path, int flags, unsigned facts,
+                                         struct statx* status) {
+  if (flags & AT_STATX_FORCE_SYNC) takenForEmpty.erase(folder);
+  return syscall(SYS_statx, folder, path, flags, facts, status);
+}
+[[gnu::visibility("default")]] ssize_t read(int file, void* bytes, size_t size) {
+  return takenForEmpty.contains(file) ? 0 : syscall(SYS_read, file, bytes, size);
+}
+[[gnu::visibility("default")]] ssize_t pread(int file, void* bytes, size_t size, off_t at) {
+  return takenForEmpty.contains(file) ? 0 : syscall(SYS_pread64, file, bytes, size, at);
+}
 [[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
                                           int flags) {
   if (!hasLinks) return errno = EPERM, -1;
@@ -109,7 +122,12 @@ extern "C" {
   const std::string remembered = memory + "/" + nameIn(path);
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
-  return syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
+  const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
+  if (!memory.empty() && (nameIn(path) == ".change" || nameIn(path) == "view.dat"))
+    takenForEmpty.insert(file);
+  else
+    takenForEmpty.erase(file);
+  return file;
 }
 }
 
@@ -240,6 +258,25 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   rest();
   insert.execute();
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 4);
+}
+
+// The system remembers how long a file was, also after that is opened.
+TEST(StoreOfSeveralMachines, AFileThatAnotherHasMadeLongerIsReadToItsEnd) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("CREATE VIEW v AS SELECT a FROM t");
+  const platform::TemporaryFolder client;
+  memory = client.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  EXPECT_THAT(db.rows("SELECT a FROM v"), IsEmpty());
+  db.folder.write(".change", "laptop 1 1 \n");
+  support::Statement insert(db, "INSERT INTO t VALUES (1)");
+  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 1));
+  EXPECT_THAT([&] { insert.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("machine laptop held")));
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
 }
 
 // What it was just sending arrives when the server's own programs have long changed the table.
