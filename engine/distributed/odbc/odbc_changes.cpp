@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/odbc_changes.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "engine/distributed/odbc/odbc_values.h"
@@ -34,8 +35,14 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   std::vector<OdbcHandle::Diagnostics> warnings;
   bool mixesCollations = false;
   const bool committed = succeeds([&] {
+    // The last one lives until the COMMIT. If PostgreSQL's driver finds out that the connection is
+    // lost when it frees a statement, it takes the COMMIT after that for done.
+    std::optional<OdbcHandle> handle;
     try {
-      for (const Change& change : changes) execute(owner, change, rows, warnings);
+      for (const Change& change : changes) {
+        handle.emplace(SQL_HANDLE_STMT, session_.database, &session_.connection);
+        execute(owner, *handle, change, rows, warnings);
+      }
     } catch (const CollationFailure&) {
       mixesCollations = true;
       throw;
@@ -83,9 +90,8 @@ void OdbcChanges::endTransactionOfCursors(DamStmt& owner) {
   session_.failures -= SQL_SUCCEEDED(status) || handle.diagnostics().sqlState == "HY000";
 }
 
-void OdbcChanges::execute(DamStmt& owner, const Change& change, int64_t& total,
-                          std::vector<OdbcHandle::Diagnostics>& warnings) {
-  const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+void OdbcChanges::execute(DamStmt& owner, const OdbcHandle& handle, const Change& change,
+                          int64_t& total, std::vector<OdbcHandle::Diagnostics>& warnings) {
   noticeCollations(handle, *session_.dialect,
                    [&] { executeForEach(owner, handle, change, total, warnings); });
 }

@@ -26,7 +26,7 @@ class OdbcChanges {
   void endTransactionOfCursors(DamStmt& owner);
 
  private:
-  void execute(DamStmt& owner, const Change& change, int64_t& total,
+  void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);
   // For each set of parameters.
   void executeForEach(DamStmt& owner, const OdbcHandle& handle, const Change& change,

@@ -624,6 +624,20 @@ TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
   servers().suspendPostgresLogons(false);
 }
 
+// PostgreSQL's driver calls a COMMIT done if it has found the connection lost when a statement was
+// freed, so that must come later.
+TEST_F(Distributed, AChangesStatementLivesUntilItsCommit) {
+  servers().execute(
+      "pg", {"CREATE TABLE t (a INTEGER)", "CREATE TABLE seen (a INTEGER)",
+             "CREATE FUNCTION look() RETURNS TRIGGER LANGUAGE plpgsql AS 'BEGIN INSERT INTO seen "
+             "SELECT COUNT(*) FROM pg_prepared_statements; RETURN NULL; END'",
+             "CREATE CONSTRAINT TRIGGER look AFTER INSERT ON t DEFERRABLE INITIALLY DEFERRED "
+             "FOR EACH ROW EXECUTE FUNCTION look()"});
+  connect(servers().sections());
+  EXPECT_EQ(connection->execute("INSERT INTO pg.t VALUES (1)"), 1);
+  EXPECT_THAT(rows("SELECT a FROM pg.seen"), ElementsAre("1"));
+}
+
 TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   support::DatabaseServers own;
   own.execute(
