@@ -19,6 +19,7 @@
 #include "platform/kept_file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/trusted_file.h"
 
 namespace platform {
@@ -398,6 +399,16 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
       EXPECT_EQ(tryReadFile(link) == "new", isWritten);
     }
   }
+
+  // As reports that take long and are both saved as the latest.
+  ASSERT_TRUE(removeFile(link) && symlink("file", link.c_str()) == 0 &&
+              lchown(link.c_str(), kStranger, kStranger) == 0);
+  Successor first(link), last(link);
+  first.takeOver();
+  last.file().write("last");
+  EXPECT_NO_THROW(last.takeOver());
+  EXPECT_EQ(readFile(world.pathOf("common/file")), "last");
+  EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
 }
 
 // As a file server's on a file that a client has open.

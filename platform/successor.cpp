@@ -131,9 +131,9 @@ Successor::Successor(Target target, const std::string& like)
       model_(like.empty() ? File() : File::tryOpen(like, O_PATH)),
       old_(opened_.descriptor()),
       like_(model_ ? model_.descriptor() : old_),
-      firstPath_(absolute(target.path)),
-      hasRivals_(!target.isElsewhere) {
-  create();
+      firstPath_(target.isElsewhere ? target.path : absolute(target.path)),
+      hasRivals_(true) {
+  create(target.isElsewhere);
 }
 
 Successor::Successor(int old, const std::string& path, const std::string& folder)
@@ -152,12 +152,15 @@ Successor::~Successor() {
   errno = cause;
 }
 
-void Successor::create() {
+void Successor::create(bool isElsewhere) {
   const bool isBeside = folder_.empty();
   if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || (isBeside && isMountPoint(old_))))
     fail(firstPath_, EBUSY);
   const unsigned permissions = like_ < 0 ? kUsual : kPrivate;
   home_ = isBeside ? openFolderOf(target()) : File::tryOpen(folder_, O_PATH | O_DIRECTORY);
+  // Whoever has led us there may have put a link in the folder's place meanwhile.
+  if (isElsewhere && currentPath(home_.descriptor()) != folderOf(firstPath_))
+    fail(firstPath_, EPERM);
   file_ = File::tryOpen(lastingPathOf(home_), O_RDWR | O_TMPFILE, permissions);
   // Without /proc it could never get a name.
   if (file_ && !pathExists(path())) file_ = {};
@@ -236,7 +239,8 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
   const std::string path = target();
-  const File folder = openFolderOf(path);
+  const File current = hasRivals_ ? File() : openFolderOf(path);
+  const File& folder = hasRivals_ ? home_ : current;
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";

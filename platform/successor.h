@@ -74,7 +74,7 @@ class Successor {
 
  private:
   Successor(Target target, const std::string& like);
-  void create();
+  void create(bool isElsewhere = false);
   std::string target() const;
   void requireOldAt(const std::string& path) const;
   std::string draftName(const char* start) const;

@@ -192,17 +192,25 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
 Target findToWrite(std::string path) {
   for (int links = 0; links < kMostLinks; ++links) {
     // These links are the system's, and lead to open files, which may have no path.
-    const bool isOpenFile =
-        path.starts_with("/proc/") || path.starts_with("/dev/fd/") || folderOf(path) == "/dev";
-    File entry = File::tryOpen(path, isOpenFile ? O_PATH : O_PATH | O_NOFOLLOW);
+    if (path.starts_with("/proc/") || path.starts_with("/dev/fd/") || folderOf(path) == "/dev") {
+      File file = File::tryOpen(path, O_PATH);
+      std::string place = realPathOf(file.descriptor());
+      const bool isThere = FileStatus::ofEntry(place).isSameFile(FileStatus::of(file.descriptor()));
+      return {std::move(isThere ? place : path), std::move(file), true};
+    }
+    File entry = File::tryOpen(path, O_PATH | O_NOFOLLOW);
     const FileStatus status = FileStatus::of(entry.descriptor());
-    if (!status.isLink()) return {std::move(path), std::move(entry), isOpenFile};
+    if (!status.isLink()) return {std::move(path), std::move(entry)};
     Place next{{}, path};
     if (!follow(next, status.st_uid)) break;
     if (next.guide) {
       File file = File::tryOpen(next.name, O_PATH);
-      if (!file || !couldChange(*next.guide, file.descriptor())) break;
-      return {std::move(path), std::move(file), true};
+      std::string place = realPathOf(file.descriptor());
+      const bool isMisleading = !file || !couldChange(*next.guide, file.descriptor());
+      // Replaced at this moment, it had no path.
+      if (file && FileStatus::of(file.descriptor()).st_nlink == 0) continue;
+      if (isMisleading) break;
+      return {std::move(place), std::move(file), true};
     }
     path = std::move(next.name);
   }

@@ -51,9 +51,9 @@ struct Place {
 // What the user has named for writing. By a stranger's link nothing can be changed that the
 // stranger could not change himself: a misleading one counts as no file, at the path of the link.
 struct Target {
-  std::string path;          // with no link at its end but a stranger's
+  std::string path;          // with no link at its end but a stranger's that misleads
   File file;                 // O_PATH; closed if there is none yet
-  bool isElsewhere = false;  // not at the path, and to be found by its descriptor only
+  bool isElsewhere = false;  // where a stranger's link has led, or one of the system's
 };
 Target findToWrite(std::string path);
 // As openDescriptor, but opens only such a file, or makes one there.
