@@ -360,7 +360,7 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
   constexpr uid_t kUser = 4711, kStranger = 4713;
   const TemporaryFolder world;
   chmod(world.path().c_str(), 0755);
-  for (const char* name : {"private/file", "common/file"}) {
+  for (const char* name : {"private/file", "common/file", "common/replaceable"}) {
     createFolders(world.pathOf(folderOf(name)));
     ASSERT_EQ(chown(world.write(name, "").c_str(), kUser, kUser), 0);
     ASSERT_EQ(chown(world.pathOf(folderOf(name)).c_str(), kUser, kUser), 0);
@@ -375,6 +375,7 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
       {kUser, "../private/file", true},      {0, "../private/file", true},
       {kUser, "../private/another", true},   {kStranger, "file", true},
       {kStranger, "../private/file", false}, {kStranger, "../private/none", false},
+      {kStranger, "replaceable", true},
   };
   const std::string link = world.pathOf("common/link");
   const std::function<bool()> ways[] = {[&] {

@@ -46,11 +46,15 @@ std::string realPathOf(int descriptor) {
   return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Whether the account could change an open file or folder without our help.
+// Whether the account could change an open file or folder without our help. It can put another file
+// in one's place if it may write the folder, unless the sticky bit is set there.
 bool couldChange(uid_t user, int descriptor) {
-  const std::string path = realPathOf(descriptor);
+  const std::string path = realPathOf(descriptor), home(folderOf(path));
   const Account account = accountOf(user);
-  if (!hasRight(account, path, W_OK)) return false;
+  const bool canReplace = FileStatus::of(descriptor).isRegular() &&
+                          !(FileStatus::of(home).st_mode & S_ISVTX) &&
+                          hasRight(account, home, W_OK);
+  if (!canReplace && !hasRight(account, path, W_OK)) return false;
   for (std::string folder = path; folder != "/";)
     if (!hasRight(account, folder = folderOf(folder), X_OK)) return false;
   return true;
