@@ -360,13 +360,13 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
   constexpr uid_t kUser = 4711, kStranger = 4713;
   const TemporaryFolder world;
   chmod(world.path().c_str(), 0755);
-  for (const char* name : {"private/file", "common/file", "common/replaceable"}) {
+  for (const char* name : {"private/file", "common/file", "open/file", "sticky/file"}) {
     createFolders(world.pathOf(folderOf(name)));
     ASSERT_EQ(chown(world.write(name, "").c_str(), kUser, kUser), 0);
     ASSERT_EQ(chown(world.pathOf(folderOf(name)).c_str(), kUser, kUser), 0);
   }
-  chmod(world.pathOf("common").c_str(), 0777);
-  chmod(world.pathOf("common/file").c_str(), 0666);
+  chmod(world.pathOf("open").c_str(), 0777);
+  chmod(world.pathOf("sticky").c_str(), 01777);
   const struct {
     uid_t owner;
     const char* target;
@@ -375,7 +375,7 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
       {kUser, "../private/file", true},      {0, "../private/file", true},
       {kUser, "../private/another", true},   {kStranger, "file", true},
       {kStranger, "../private/file", false}, {kStranger, "../private/none", false},
-      {kStranger, "replaceable", true},
+      {kStranger, "../open/file", true},     {kStranger, "../sticky/file", false},
   };
   const std::string link = world.pathOf("common/link");
   const std::function<bool()> ways[] = {[&] {

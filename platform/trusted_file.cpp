@@ -46,14 +46,18 @@ std::string realPathOf(int descriptor) {
   return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Whether the account could change an open file or folder without our help. It can put another file
-// in one's place if it may write the folder, unless the sticky bit is set there.
+// Whether all who may write the folder can put other files in place of those there.
+bool letsReplace(const std::string& folder) {
+  const FileStatus status = FileStatus::of(folder);
+  return status && !(status.st_mode & S_ISVTX);
+}
+
+// Whether the account could change an open file or folder without our help.
 bool couldChange(uid_t user, int descriptor) {
   const std::string path = realPathOf(descriptor), home(folderOf(path));
   const Account account = accountOf(user);
-  const bool canReplace = FileStatus::of(descriptor).isRegular() &&
-                          !(FileStatus::of(home).st_mode & S_ISVTX) &&
-                          hasRight(account, home, W_OK);
+  const bool canReplace =
+      FileStatus::of(descriptor).isRegular() && letsReplace(home) && hasRight(account, home, W_OK);
   if (!canReplace && !hasRight(account, path, W_OK)) return false;
   for (std::string folder = path; folder != "/";)
     if (!hasRight(account, folder = folderOf(folder), X_OK)) return false;
@@ -210,7 +214,10 @@ Target findToWrite(std::string path) {
     if (next.guide) {
       File file = File::tryOpen(next.name, O_PATH);
       std::string place = realPathOf(file.descriptor());
-      const bool isMisleading = !file || !couldChange(*next.guide, file.descriptor());
+      // Whoever has laid a link beside the file may be gone, with all his groups.
+      const std::string home(folderOf(place));
+      const bool isBeside = folderOf(realPathOf(entry.descriptor())) == home && letsReplace(home);
+      const bool isMisleading = !file || !(isBeside || couldChange(*next.guide, file.descriptor()));
       // Replaced at this moment, it had no path.
       if (file && FileStatus::of(file.descriptor()).st_nlink == 0) continue;
       if (isMisleading) break;
