@@ -96,7 +96,7 @@ TEST(FileNames, ABrokenNameTouchesNoOtherFile) {
 TEST(FileNames, AStrangersLinkLeadsAReaderButNoWriter) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give links away.";
   const platform::TemporaryFolder folder;
-  const std::string own = folder.write("own", "kept"), link = folder.pathOf("link");
+  const std::string own = folder.write("private/own", "kept"), link = folder.pathOf("link");
   std::filesystem::create_symlink(own, link);
   ASSERT_EQ(lchown(link.c_str(), 4711, 4711), 0);
   for (const char* mode : {"w", "a", "r+"})
