@@ -375,10 +375,14 @@ bool removeViewRows(DamStmt& statement, const ObjectName& name) {
     return true;
   });
   if (!owner) return false;
-  removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_COLUMN), name.name, [&](SchemaRow& row) {
-    return row.belongsTo(*owner, name.name) && row.is(kQualifierField, name.qualifier);
-  });
   changes.commit();
+  // The view is gone. Columns that can't be removed now go when another gets its name.
+  succeedsQuietly([&] {
+    removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_COLUMN), name.name, [&](SchemaRow& row) {
+      return row.belongsTo(*owner, name.name) && row.is(kQualifierField, name.qualifier);
+    });
+    changes.commit();
+  });
   return true;
 }
 

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <climits>
 #include <deque>
 #include <functional>
 #include <map>
@@ -249,6 +250,33 @@ TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
   }
   EXPECT_THAT(db.rows("SELECT * FROM t"),
               ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
+}
+
+TEST(StoreDurability, ARenamingThatFailsLeavesAStatementDoneOrNotDone) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  const auto observed = [&] {
+    auto rows = db.rows("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_OWNER = 'LFUSER'");
+    for (const std::string& index : db.rows("SELECT INDEX_NAME FROM LF_STATISTICS"))
+      rows.push_back(index);
+    for (const std::string& row : db.rows("SELECT a FROM t")) rows.push_back(row);
+    return rows;
+  };
+  for (const char* sql :
+       {"CREATE TABLE u (b INTEGER PRIMARY KEY)", "CREATE VIEW v AS SELECT a FROM t",
+        "CREATE INDEX i ON t (a)", "UPDATE t SET a = 2", "DROP INDEX i", "DROP VIEW v",
+        "DROP TABLE u", "DELETE FROM t"}) {
+    const auto before = observed();
+    bool isDone = false;
+    for (int renamings = 0; !isDone; ++renamings) {
+      ASSERT_LT(renamings, 9) << sql;
+      renamingsLeft = renamings;
+      isDone = db.errorOf(sql).sqlState.empty();
+      renamingsLeft = INT_MAX;
+      EXPECT_EQ(observed() != before, isDone) << sql << " after " << renamings;
+    }
+  }
 }
 
 TEST(StoreDurability, AWriteThatAFileServerRefusesLateChangesNothing) {

@@ -56,6 +56,7 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
+  if (store::renamingsLeft-- == 0) return errno = ENOSPC, -1;
   if (const auto loss = std::exchange(lostRename, nullptr)) {
     loss(old, path);
     return errno = EIO, -1;

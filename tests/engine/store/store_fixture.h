@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <climits>
+
 #include "platform/paths.h"
 #include "tests/support/engine_client.h"
 
@@ -12,6 +14,9 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+
+// So many files can still be renamed before one can't, as on a btrfs without room.
+inline int renamingsLeft = INT_MAX;
 
 // A connection to an empty folder, and the files in it.
 class Store : public support::ScratchDatabase {
