@@ -14,6 +14,11 @@ class FileChanges {
  public:
   FileChanges(const std::string& folder, DamStmt* statement)
       : lock_(folder, FolderLock::kChange, statement), statement_(statement) {}
+  // Takes back first what was added last. In the schema that is a table's row, so a kill in between
+  // leaves no table without columns.
+  ~FileChanges() {
+    while (!appenders_.empty()) appenders_.pop_back();
+  }
 
   const FolderLock& lock() const { return lock_; }
   RecordAppender& appendTo(const RecordFile& file);

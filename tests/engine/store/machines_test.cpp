@@ -385,7 +385,7 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeCanBeMadeAgain) {
   beforeWrite = [] {
     beforeWrite = [] {
       for (const std::string& name : platform::listFolder("/proc/self/fd"))
-        lostFiles.insert(std::stoi(name));
+        if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
     };
   };
   EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");
