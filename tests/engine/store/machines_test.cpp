@@ -7,6 +7,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <array>
+#include <atomic>
 #include <cstdarg>
 #include <filesystem>
 #include <functional>
@@ -34,8 +36,8 @@ std::set<int> lostFiles;  // open ones of a lost connection; each until it is to
 bool hasLinks = true, isFull = false, canRename = true;
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
 bool isMistaken = false;                                   // takes every name for a file's
-std::set<int>
-    takenForEmpty;  // open files, as they were a moment ago; each until asked for its size
+// Open files, as they were a moment ago; each until asked for its size. Other tests have threads.
+std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -97,14 +99,14 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int statx(int folder, const char* path, int flags, unsigned facts,
                                          struct statx* status) {
-  if (flags & AT_STATX_FORCE_SYNC) takenForEmpty.erase(folder);
+  if (flags & AT_STATX_FORCE_SYNC && folder >= 0) takenForEmpty.at(folder) = false;
   return syscall(SYS_statx, folder, path, flags, facts, status);
 }
 [[gnu::visibility("default")]] ssize_t read(int file, void* bytes, size_t size) {
-  return takenForEmpty.contains(file) ? 0 : syscall(SYS_read, file, bytes, size);
+  return file >= 0 && takenForEmpty.at(file) ? 0 : syscall(SYS_read, file, bytes, size);
 }
 [[gnu::visibility("default")]] ssize_t pread(int file, void* bytes, size_t size, off_t at) {
-  return takenForEmpty.contains(file) ? 0 : syscall(SYS_pread64, file, bytes, size, at);
+  return file >= 0 && takenForEmpty.at(file) ? 0 : syscall(SYS_pread64, file, bytes, size, at);
 }
 [[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
                                           int flags) {
@@ -124,10 +126,9 @@ extern "C" {
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
   const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
-  if (!memory.empty() && (nameIn(path) == ".change" || nameIn(path) == "view.dat"))
-    takenForEmpty.insert(file);
-  else
-    takenForEmpty.erase(file);
+  if (file >= 0)
+    takenForEmpty.at(file) =
+        !memory.empty() && (nameIn(path) == ".change" || nameIn(path) == "view.dat");
   return file;
 }
 }

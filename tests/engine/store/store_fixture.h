@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <climits>
 
 #include "platform/paths.h"
@@ -16,7 +17,7 @@ using testing::IsEmpty;
 using testing::Not;
 
 // So many files can still be renamed before one can't, as on a btrfs without room.
-inline int renamingsLeft = INT_MAX;
+inline std::atomic<int> renamingsLeft = INT_MAX;
 
 // A connection to an empty folder, and the files in it.
 class Store : public support::ScratchDatabase {
