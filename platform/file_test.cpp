@@ -355,27 +355,38 @@ TEST(TrustedFile, APathOfStrangersLeavesTheFolderOnlyByALinkThatItsOwnerMayUseHi
   ASSERT_EQ(seteuid(0), 0);
 }
 
-TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
+TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMake) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   constexpr uid_t kUser = 4711, kStranger = 4713;
   const TemporaryFolder world;
   chmod(world.path().c_str(), 0755);
-  for (const char* name : {"private/file", "common/file", "open/file", "sticky/file"}) {
+  for (const char* name :
+       {"private/file", "private/open", "common/file", "open/file", "sticky/file"}) {
     createFolders(world.pathOf(folderOf(name)));
     ASSERT_EQ(chown(world.write(name, "").c_str(), kUser, kUser), 0);
     ASSERT_EQ(chown(world.pathOf(folderOf(name)).c_str(), kUser, kUser), 0);
   }
   chmod(world.pathOf("open").c_str(), 0777);
   chmod(world.pathOf("sticky").c_str(), 01777);
+  chmod(world.pathOf("private/open").c_str(), 0666);
+  const auto lay = [&](const std::string& link, uid_t owner, const char* target) {
+    removeFile(link);
+    return symlink(target, link.c_str()) == 0 && lchown(link.c_str(), owner, owner) == 0;
+  };
+  ASSERT_TRUE(lay(world.pathOf("open/private"), kUser, "../private/file"));
+  ASSERT_TRUE(lay(world.pathOf("open/back"), kStranger, "../common/file"));
   const struct {
     uid_t owner;
     const char* target;
     bool isFollowed;
   } links[] = {
       {kUser, "../private/file", true},      {0, "../private/file", true},
-      {kUser, "../private/another", true},   {kStranger, "file", true},
+      {kUser, "../private/none", true},      {kStranger, "file", true},
       {kStranger, "../private/file", false}, {kStranger, "../private/none", false},
       {kStranger, "../open/file", true},     {kStranger, "../sticky/file", false},
+      {kStranger, "../open/none", true},     {kStranger, "none", true},
+      {kStranger, "../private/open", true},  {kStranger, "../open/private", false},
+      {kUser, "../open/private", true},      {kUser, "../open/back", false},
   };
   const std::string link = world.pathOf("common/link");
   const std::function<bool()> ways[] = {[&] {
@@ -384,26 +395,31 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChange) {
                                           if (file) file.write("new");
                                           return bool(file);
                                         },
-                                        [&] { return replaceFile(link, "new"), true; }};
+                                        [&] {
+                                          try {
+                                            return replaceFile(link, "new"), true;
+                                          } catch (const std::system_error& error) {
+                                            return error.code().value() != EPERM;
+                                          }
+                                        }};
   for (const auto& [owner, target, isFollowed] : links) {
     for (const auto& write : ways) {
       SCOPED_TRACE(std::to_string(owner) + "'s link to " + target);
       const std::string path = world.pathOf("common/" + std::string(target));
       if (pathExists(path)) writeFile(path, "long before");
-      removeFile(link);
-      ASSERT_TRUE(symlink(target, link.c_str()) == 0 && lchown(link.c_str(), owner, owner) == 0);
+      ASSERT_TRUE(lay(link, owner, target));
       ASSERT_EQ(seteuid(kUser), 0);
       const bool isWritten = write();
       ASSERT_EQ(seteuid(0), 0);
-      EXPECT_EQ(isWritten, isFollowed || &write != ways);
+      EXPECT_EQ(isWritten, isFollowed);
       EXPECT_EQ(tryReadFile(path) == "new", isFollowed);
-      EXPECT_EQ(tryReadFile(link) == "new", isWritten);
+      EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
+      if (fileNameOf(path) == "none") removeFile(path);
     }
   }
 
   // As reports that take long and are both saved as the latest.
-  ASSERT_TRUE(removeFile(link) && symlink("file", link.c_str()) == 0 &&
-              lchown(link.c_str(), kStranger, kStranger) == 0);
+  ASSERT_TRUE(lay(link, kStranger, "file"));
   Successor first(link), last(link);
   first.takeOver();
   last.file().write("last");

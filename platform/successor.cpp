@@ -62,10 +62,10 @@ File openFolderOf(const std::string& path) {
   return File::tryOpen(std::string(folderOf(path)), O_PATH | O_DIRECTORY);
 }
 
-// Without links but at its end.
-std::string absolute(const std::string& path) {
-  const std::string folder(folderOf(path));
-  return joinPath(canonicalPath(folder.empty() ? "." : folder), fileNameOf(path));
+Place findPlaceOf(const std::string& path) {
+  auto place = tryFindToWrite(path);
+  if (!place) fail(path);
+  return std::move(*place);
 }
 
 // A living writer holds the lock on its draft, unless one on the old file keeps the others away.
@@ -124,16 +124,17 @@ void removeDraftOf(const std::string& path) {
 }
 
 Successor::Successor(const std::string& path, const std::string& like)
-    : Successor(findToWrite(path), like) {}
+    : Successor(findPlaceOf(path), like) {}
 
-Successor::Successor(Target target, const std::string& like)
-    : opened_(std::move(target.file)),
+Successor::Successor(Place place, const std::string& like)
+    : opened_(openDescriptor(place.name, O_PATH | O_NOFOLLOW, 0, place.at()), {}),
       model_(like.empty() ? File() : File::tryOpen(like, O_PATH)),
       old_(opened_.descriptor()),
       like_(model_ ? model_.descriptor() : old_),
-      firstPath_(target.isElsewhere ? target.path : absolute(target.path)),
-      hasRivals_(true) {
-  create(target.isElsewhere);
+      firstPath_(joinPath(place.folder.path(), place.name)),
+      hasRivals_(true),
+      home_(std::move(place.folder)) {
+  create();
 }
 
 Successor::Successor(int old, const std::string& path, const std::string& folder)
@@ -152,15 +153,13 @@ Successor::~Successor() {
   errno = cause;
 }
 
-void Successor::create(bool isElsewhere) {
+void Successor::create() {
   const bool isBeside = folder_.empty();
   if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || (isBeside && isMountPoint(old_))))
     fail(firstPath_, EBUSY);
   const unsigned permissions = like_ < 0 ? kUsual : kPrivate;
-  home_ = isBeside ? openFolderOf(target()) : File::tryOpen(folder_, O_PATH | O_DIRECTORY);
-  // Whoever has led us there may have put a link in the folder's place meanwhile.
-  if (isElsewhere && currentPath(home_.descriptor()) != folderOf(firstPath_))
-    fail(firstPath_, EPERM);
+  if (!home_)
+    home_ = isBeside ? openFolderOf(target()) : File::tryOpen(folder_, O_PATH | O_DIRECTORY);
   file_ = File::tryOpen(lastingPathOf(home_), O_RDWR | O_TMPFILE, permissions);
   // Without /proc it could never get a name.
   if (file_ && !pathExists(path())) file_ = {};

@@ -37,7 +37,7 @@ class Successor {
  public:
   // Of the file at `path`, or behind it if that is a link; there may be none yet. Others may be
   // replacing it too, and the last one wins. With `like`, the rights are those of that file. A
-  // stranger's link that misleads is replaced itself (trusted_file.h).
+  // stranger's link that could mislead is an error (trusted_file.h).
   explicit Successor(const std::string& path, const std::string& like = {});
   // Of an open file, which must outlive this object. A lock of the caller's keeps others from
   // replacing it. It is followed when it is renamed. With `folder` this one lies there, private,
@@ -73,8 +73,8 @@ class Successor {
   void overwrite();
 
  private:
-  Successor(Target target, const std::string& like);
-  void create(bool isElsewhere = false);
+  Successor(Place place, const std::string& like);
+  void create();
   std::string target() const;
   void requireOldAt(const std::string& path) const;
   std::string draftName(const char* start) const;

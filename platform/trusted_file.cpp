@@ -46,22 +46,40 @@ std::string realPathOf(int descriptor) {
   return {text, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Whether all who may write the folder can put other files in place of those there.
-bool letsReplace(const std::string& folder) {
-  const FileStatus status = FileStatus::of(folder);
-  return status && !(status.st_mode & S_ISVTX);
+// Whether the account could get to what is in an open folder.
+bool canReach(const Account& account, const File& folder) {
+  File at = File::tryOpen(lastingPathOf(folder), O_PATH | O_DIRECTORY);
+  while (at && hasRight(account, pathOfDescriptor(at.descriptor()), X_OK)) {
+    const FileStatus below = FileStatus::of(at.descriptor());
+    at = openPlace({std::move(at), ".."}, O_PATH | O_DIRECTORY);
+    if (below.isSameFile(FileStatus::of(at.descriptor()))) return true;  // the root
+  }
+  return false;
 }
 
-// Whether the account could change an open file or folder without our help.
-bool couldChange(uid_t user, int descriptor) {
-  const std::string path = realPathOf(descriptor), home(folderOf(path));
-  const Account account = accountOf(user);
-  const bool canReplace =
-      FileStatus::of(descriptor).isRegular() && letsReplace(home) && hasRight(account, home, W_OK);
-  if (!canReplace && !hasRight(account, path, W_OK)) return false;
-  for (std::string folder = path; folder != "/";)
-    if (!hasRight(account, folder = folderOf(folder), X_OK)) return false;
-  return true;
+// Whether whoever may write the folder may also put another file at the place. With the sticky bit,
+// that takes an owner.
+bool mayReplaceIn(const Account& writer, const Place& place) {
+  const FileStatus folder = FileStatus::of(place.at()), file = FileStatus::ofEntry(place.path());
+  return !(folder.st_mode & S_ISVTX) || !file || writer.user == file.st_uid ||
+         writer.user == folder.st_uid;
+}
+
+// Whether the account could make, replace or remove a file there without our help.
+bool couldReplace(const Account& account, const Place& place) {
+  return hasRight(account, pathOfDescriptor(place.at()), W_OK) && mayReplaceIn(account, place) &&
+         canReach(account, place.folder);
+}
+
+bool couldChange(const Account& account, const Place& place) {
+  return couldReplace(account, place) ||
+         (hasRight(account, place.path(), W_OK) && canReach(account, place.folder));
+}
+
+std::string targetOf(const File& link) {
+  char target[PATH_MAX];
+  const ssize_t length = readlinkat(link.descriptor(), "", target, sizeof target);
+  return {target, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
 // Goes from a link to what it names, if a trusted account or `host` has laid it.
@@ -73,11 +91,9 @@ bool follow(Place& place, uid_t host) {
     errno = EPERM;
     return false;
   }
-  char target[PATH_MAX];
-  const ssize_t length = readlinkat(link.descriptor(), "", target, sizeof target);
-  if (length < 0) return false;
-  place.name = joinPath(folderOf(place.name), {target, static_cast<size_t>(length)});
-  return true;
+  const std::string target = targetOf(link);
+  place.name = joinPath(folderOf(place.name), target);
+  return !target.empty();
 }
 
 // `isGood` gets the open file and its status.
@@ -90,6 +106,13 @@ File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
   return flags & O_TRUNC && ftruncate(file.descriptor(), 0) != 0 ? File() : std::move(file);
 }
 
+bool couldChange(const Account& account, const File& file) {
+  const std::string path = realPathOf(file.descriptor()), home(folderOf(path));
+  const Place place{File::tryOpen(home, O_PATH | O_DIRECTORY), std::string(fileNameOf(path))};
+  return FileStatus::of(file.descriptor()).isSameFile(FileStatus::ofEntry(place.path())) &&
+         couldChange(account, place);
+}
+
 // The owner of `folder` may lay the first link, and for each further one that of the link's folder.
 File openShared(Place place, std::string_view folder, int flags, unsigned permissions,
                 FileStatus* found = nullptr) {
@@ -98,7 +121,7 @@ File openShared(Place place, std::string_view folder, int flags, unsigned permis
     return openIf(place, place.guide ? flags & ~O_CREAT : flags, permissions,
                   [&](const File& file, const FileStatus& status) {
                     if (found) *found = status;
-                    return reads || !place.guide || couldChange(*place.guide, file.descriptor());
+                    return reads || !place.guide || couldChange(accountOf(*place.guide), file);
                   });
   };
   File file = open();
@@ -128,6 +151,41 @@ std::optional<Place> findPlace(const std::string& folder, std::string_view path)
     place = {std::move(inner), *step, place.guide};
   }
   return place;
+}
+
+// Whether the links there are the system's, as /dev/stdout and /proc/self/fd/1. They lead to open
+// files, which may have no path.
+bool isOfSystem(const File& folder) {
+  return folder.path() == "/dev" || folder.path().starts_with("/proc/");
+}
+
+// Whether a link may lead a writer to `target`: if whoever has laid it could change that himself.
+// One beside its target shows that he could write the folder. He may be gone since, with his
+// groups.
+bool mayLead(const Place& link, uid_t owner, const Place& target) {
+  if (isTrusted(owner)) return true;
+  const Account account = accountOf(owner);
+  const bool isBeside = FileStatus::of(link.at()).isSameFile(FileStatus::of(target.at()));
+  return (isBeside && mayReplaceIn(account, target)) || couldChange(account, target);
+}
+
+// Each link is judged by the place to which it leads in the end.
+std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
+  const std::string home(folderOf(path));
+  File folder = File::tryOpen(canonicalPath(home.empty() ? "." : home), O_PATH | O_DIRECTORY);
+  if (!folder) return std::nullopt;
+  Place place{std::move(folder), std::string(fileNameOf(path))};
+  const File entry = openPlace(place, O_PATH | O_NOFOLLOW);
+  const FileStatus status = FileStatus::of(entry.descriptor());
+  if (!status.isLink() || isOfSystem(place.folder)) return place;
+  if (links == kMostLinks) {
+    errno = ELOOP;
+    return std::nullopt;
+  }
+  auto target = findBehindLinks(joinPath(lastingPathOf(place.folder), targetOf(entry)), links + 1);
+  if (!target || mayLead(place, status.st_uid, *target)) return target;
+  errno = EPERM;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -197,46 +255,15 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
   return file;
 }
 
-Target findToWrite(std::string path) {
-  for (int links = 0; links < kMostLinks; ++links) {
-    // These links are the system's, and lead to open files, which may have no path.
-    if (path.starts_with("/proc/") || path.starts_with("/dev/fd/") || folderOf(path) == "/dev") {
-      File file = File::tryOpen(path, O_PATH);
-      std::string place = realPathOf(file.descriptor());
-      const bool isThere = FileStatus::ofEntry(place).isSameFile(FileStatus::of(file.descriptor()));
-      return {std::move(isThere ? place : path), std::move(file), true};
-    }
-    File entry = File::tryOpen(path, O_PATH | O_NOFOLLOW);
-    const FileStatus status = FileStatus::of(entry.descriptor());
-    if (!status.isLink()) return {std::move(path), std::move(entry)};
-    Place next{{}, path};
-    if (!follow(next, status.st_uid)) break;
-    if (next.guide) {
-      File file = File::tryOpen(next.name, O_PATH);
-      std::string place = realPathOf(file.descriptor());
-      // Whoever has laid a link beside the file may be gone, with all his groups.
-      const std::string home(folderOf(place));
-      const bool isBeside = folderOf(realPathOf(entry.descriptor())) == home && letsReplace(home);
-      const bool isMisleading = !file || !(isBeside || couldChange(*next.guide, file.descriptor()));
-      // Replaced at this moment, it had no path.
-      if (file && FileStatus::of(file.descriptor()).st_nlink == 0) continue;
-      if (isMisleading) break;
-      return {std::move(place), std::move(file), true};
-    }
-    path = std::move(next.name);
-  }
-  return {std::move(path), {}};
-}
+std::optional<Place> tryFindToWrite(const std::string& path) { return findBehindLinks(path); }
 
 int openToWrite(const std::string& path, int flags, unsigned permissions) {
-  int descriptor = openDescriptor(path, flags | O_NOFOLLOW, permissions);
+  const int descriptor = openDescriptor(path, flags | O_NOFOLLOW, permissions);
   if (descriptor >= 0 || errno != ELOOP) return descriptor;
-  const Target target = findToWrite(path);
-  descriptor = target.isElsewhere
-                   ? openDescriptor(pathOfDescriptor(target.file.descriptor()), flags, permissions)
-                   : openDescriptor(target.path, flags | O_NOFOLLOW, permissions);
-  if (descriptor < 0 && errno == ELOOP) errno = EPERM;
-  return descriptor;
+  const auto place = tryFindToWrite(path);
+  if (!place) return -1;
+  const int noLink = isOfSystem(place->folder) ? 0 : O_NOFOLLOW;
+  return openDescriptor(place->name, flags | noLink, permissions, place->at());
 }
 
 File tryOpenBeneath(const std::string& folder, std::string_view path, int flags,
@@ -254,7 +281,7 @@ FileStatus statusBeneath(const std::string& folder, std::string_view path) {
 
 std::optional<Place> tryFindBeneath(const std::string& folder, std::string_view path) {
   auto place = findPlace(folder, path);
-  if (!place || !place->guide || couldChange(*place->guide, place->at())) return place;
+  if (!place || !place->guide || couldReplace(accountOf(*place->guide), *place)) return place;
   errno = EPERM;
   return std::nullopt;
 }

@@ -48,15 +48,11 @@ struct Place {
   std::optional<uid_t> guide = {};  // the stranger by whose link it was reached
 };
 
-// What the user has named for writing. By a stranger's link nothing can be changed that the
-// stranger could not change himself: a misleading one counts as no file, at the path of the link.
-struct Target {
-  std::string path;          // with no link at its end but a stranger's that misleads
-  File file;                 // O_PATH; closed if there is none yet
-  bool isElsewhere = false;  // where a stranger's link has led, or one of the system's
-};
-Target findToWrite(std::string path);
-// As openDescriptor, but opens only such a file, or makes one there.
+// Where to write what the user has named: behind the links at the end of the path. There may be no
+// file yet. A stranger could lay a link to any file of the user's, so his are followed only to what
+// he could change, replace or make himself. Any other is refused.
+std::optional<Place> tryFindToWrite(const std::string& path);
+// As openDescriptor, at that place.
 int openToWrite(const std::string& path, int flags, unsigned permissions = 0666);
 
 // These take a path that strangers may have written. It starts at `folder`, even if it is absolute,

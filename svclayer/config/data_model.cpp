@@ -257,9 +257,10 @@ void saveDataModel(BREMDM_Handle& model) try {
 
 void saveDataModelAs(const BREMDM_Handle& model, const std::string& path) try {
   const auto text = textOf(model);
-  const platform::Target target = platform::findToWrite(path);
+  const auto place = platform::tryFindToWrite(path);
+  if (!place) throw std::system_error(errno, std::generic_category(), path);
   const platform::File lock =
-      lockAgainstOtherWriters(target.file ? platform::canonicalPath(path) : target.path);
+      lockAgainstOtherWriters(platform::joinPath(place->folder.path(), place->name));
   // A copy is as private as the original, which may hold passwords.
   platform::replaceFile(path, *text, platform::pathExists(path) ? path : model.path);
 } catch (const std::system_error& error) {
