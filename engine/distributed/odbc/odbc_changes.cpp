@@ -60,13 +60,16 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
     return rows;
   }
   bool undone = true;
-  if (inTransaction_) succeeds([&] { undone = rollBack(); });
+  const bool isKnown = !inTransaction_ || succeeds([&] { undone = rollBack(); });
+  // Where the connection is lost, the database undoes what it can, and nobody can ask what it kept.
+  if (!isKnown) undone = rows == 0 || !session_.dialect->listsWarnings;
   if (!undone) {
     // In the first error, which is all that an ODBC client sees.
     currentErrors().at(knownErrors).text +=
-        formatted(" (%s before that, which stays so, as the table has no transactions.)",
+        formatted(" (%s before that, which stays so%s the table has no transactions.)",
                   rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
-                           : "Rows were changed");
+                           : "Rows were changed",
+                  isKnown ? ", as" : " if");
   } else if (mixesCollations) {
     throw CollationFailure{};
   }

@@ -94,6 +94,11 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
   EXPECT_THAT(errorOf("INSERT INTO t SELECT id FROM u"), HasSubstr("(2 rows were stored before"));
   EXPECT_THAT(errorOf("INSERT INTO t VALUES (1)"), Not(HasSubstr("before")));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("3"));
+  // Also if the connection is lost, and nobody can ask for them.
+  servers().execute("maria", {"DELETE FROM t",
+                              "CREATE TRIGGER die BEFORE INSERT ON t FOR EACH ROW "
+                              "IF NEW.id = 3 THEN KILL CONNECTION_ID(); END IF"});
+  EXPECT_THAT(errorOf("INSERT INTO t SELECT id FROM u"), HasSubstr("(2 rows were stored before"));
 }
 
 // Else a form doesn't ask for the key of its new row, and the next change of that is lost.
