@@ -7,6 +7,9 @@ namespace {
 
 constexpr uint64_t kMostBytesOfFile = 128 << 10, kMostBytes = 8 << 20;
 
+// With what is known of the file itself. A program may make a table a minute for years.
+uint64_t bytesOf(const OpenRecords& records) { return records.length + 1024; }
+
 }  // namespace
 
 // Who doesn't get the mutex at once goes on without the memory. In a forked child, it may belong to
@@ -24,13 +27,13 @@ void RecordMemory::remember(const std::shared_ptr<OpenRecords>& records) {
   if (records->length > kMostBytesOfFile || !records->takeIn()) return;
   const std::unique_lock lock(mutex_, std::try_to_lock);
   if (!lock) return;
-  if (bytes_ + records->length > kMostBytes) {
+  if (bytes_ + bytesOf(*records) > kMostBytes) {
     files_.clear();
     bytes_ = 0;
   }
   auto& known = files_[records->file.path];
-  if (known) bytes_ -= known->length;
-  bytes_ += records->length;
+  if (known) bytes_ -= bytesOf(*known);
+  bytes_ += bytesOf(*records);
   known = records;
 }
 
