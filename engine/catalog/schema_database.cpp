@@ -342,7 +342,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   if (isTableListed(statement, view.name)) fail(Message::ViewExists, name);
   // First the columns that a killed CREATE VIEW may have left.
   removeRows(changes, columns, name, rowsOfView(view.name));
-  changes.commit();
+  changes.commit(false);
 
   TRACE(TM_DETAIL, "dam_set_view_info() calling ip_set_view_columns.");
   for (const ViewColumn& column : view.columns) {
@@ -377,11 +377,10 @@ bool removeViewRows(DamStmt& statement, const ObjectName& name) {
   if (!owner) return false;
   changes.commit();
   // The view is gone. Columns that can't be removed now go when another gets its name.
-  succeedsQuietly([&] {
+  changes.tryToCommit([&] {
     removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_COLUMN), name.name, [&](SchemaRow& row) {
       return row.belongsTo(*owner, name.name) && row.is(kQualifierField, name.qualifier);
     });
-    changes.commit();
   });
   return true;
 }

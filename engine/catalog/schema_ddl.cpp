@@ -101,7 +101,7 @@ class Definition {
     }
     // First the rows that a killed CREATE or DROP may have left under this name.
     removeDetails(name, false);
-    changes_.commit();
+    changes_.commit(false);
 
     addColumns(name);
     addKeys(name);
@@ -113,6 +113,7 @@ class Definition {
       data->create();
       changes_.commit();
     } catch (...) {
+      changes_.takeBack();  // first, as a table can't be without its file
       data->undoCreate();
       throw;
     }
@@ -145,13 +146,7 @@ class Definition {
       throw;
     }
     // The table is gone. What is left of its details goes when another gets its name.
-    const size_t errors = currentErrors().size();
-    try {
-      removeDetails(name, true);
-      changes_.commit();
-    } catch (...) {
-      currentErrors().resize(errors);
-    }
+    changes_.tryToCommit([&] { removeDetails(name, true); });
     if (data) data->remove();
     TRACE(TM_INFORMATION, "Table '%ls' successfully dropped.", name.name);
   }

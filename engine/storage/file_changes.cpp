@@ -39,7 +39,7 @@ void FileChanges::dropStatement() {
   inUse_.clear();
 }
 
-void FileChanges::commit() {
+void FileChanges::commit(bool isLast) {
   std::set<std::string> unsynced;
   for (RecordEditor& editor : editors_) editor.finish();
   for (RecordAppender& appender : appenders_) appender.finish();
@@ -53,9 +53,20 @@ void FileChanges::commit() {
   appenders_.clear();
   editors_.clear();
   inUse_.clear();
-  syncing([&] {
+  const auto sync = [&] {
     for (const std::string& folder : unsynced) platform::syncFolder(folder);
-  });
+  };
+  isLast ? syncing(sync) : sync();
+}
+
+void FileChanges::tryToCommit(const std::function<void()>& work) {
+  const size_t errors = currentErrors().size();
+  try {
+    work();
+    commit();
+  } catch (...) {
+    currentErrors().resize(errors);
+  }
 }
 
 }  // namespace engine

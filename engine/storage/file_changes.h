@@ -3,6 +3,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <vector>
 
 #include "engine/storage/record_appender.h"
@@ -14,11 +15,7 @@ class FileChanges {
  public:
   FileChanges(const std::string& folder, DamStmt* statement)
       : lock_(folder, FolderLock::kChange, statement), statement_(statement) {}
-  // Takes back first what was added last. In the schema that is a table's row, so a kill in between
-  // leaves no table without columns.
-  ~FileChanges() {
-    while (!appenders_.empty()) appenders_.pop_back();
-  }
+  ~FileChanges() { takeBack(); }
 
   const FolderLock& lock() const { return lock_; }
   RecordAppender& appendTo(const RecordFile& file);
@@ -26,7 +23,15 @@ class FileChanges {
   RecordAppender* appenderOf(const std::string& path);
   // A statement edits a file once.
   RecordEditor& edit(const RecordFile& file);
-  void commit();
+  // With `isLast` off the statement goes on, and a failure is that of the whole.
+  void commit(bool isLast = true);
+  // Does and commits what a statement that has taken effect can do without. It never fails.
+  void tryToCommit(const std::function<void()>& work);
+  // Takes back what has been added since then, and first what was added last. In the schema that is
+  // a table's row, so a kill in between leaves no table without columns.
+  void takeBack() {
+    while (!appenders_.empty()) appenders_.pop_back();
+  }
 
   // These end one of several statements that share the changes. Its edits wait for the commit, or
   // are committed at once if there are too many.

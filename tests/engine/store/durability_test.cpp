@@ -252,29 +252,45 @@ TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
               ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
 }
 
-TEST(StoreDurability, ARenamingThatFailsLeavesAStatementDoneOrNotDone) {
+TEST(StoreDurability, AStepThatFailsLeavesAStatementDoneOrNotDone) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   db.execute("INSERT INTO t VALUES (1)");
   const auto observed = [&] {
     auto rows = db.rows("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_OWNER = 'LFUSER'");
-    for (const std::string& index : db.rows("SELECT INDEX_NAME FROM LF_STATISTICS"))
+    for (const std::string& index :
+         db.rows("SELECT INDEX_NAME FROM LF_STATISTICS WHERE TABLE_NAME = 't'"))
       rows.push_back(index);
     for (const std::string& row : db.rows("SELECT a FROM t")) rows.push_back(row);
     return rows;
   };
-  for (const char* sql :
-       {"CREATE TABLE u (b INTEGER PRIMARY KEY)", "CREATE VIEW v AS SELECT a FROM t",
-        "CREATE INDEX i ON t (a)", "UPDATE t SET a = 2", "DROP INDEX i", "DROP VIEW v",
-        "DROP TABLE u", "DELETE FROM t"}) {
-    const auto before = observed();
-    bool isDone = false;
-    for (int renamings = 0; !isDone; ++renamings) {
-      ASSERT_LT(renamings, 9) << sql;
-      renamingsLeft = renamings;
-      isDone = db.errorOf(sql).sqlState.empty();
-      renamingsLeft = INT_MAX;
-      EXPECT_EQ(observed() != before, isDone) << sql << " after " << renamings;
+  // Of a table or view that was being dropped when its process was killed.
+  const auto leaveColumn = [&, column = db.linesWith("lf_columns.csv", "\"t\"").at(0)](char name) {
+    std::string line = column;
+    line[line.find("\"t\"") + 1] = name;
+    db.folder.write("lf_columns.csv", db.read("lf_columns.csv") + line + "\n");
+  };
+  for (auto [sql, opposite] : {std::pair("CREATE TABLE u (b INTEGER PRIMARY KEY)", "DROP TABLE u"),
+                               std::pair("CREATE VIEW v AS SELECT a FROM t", "DROP VIEW v"),
+                               std::pair("CREATE INDEX i ON t (a)", "DROP INDEX i"),
+                               std::pair("UPDATE t SET a = 2", "UPDATE t SET a = 1"),
+                               std::pair("DELETE FROM t", "INSERT INTO t VALUES (1)")}) {
+    for (std::atomic<int>* left : {&renamingsLeft, &renamingsLeft, &syncsLeft, &syncsLeft}) {
+      bool hasFailed = true;
+      for (int steps = 0; hasFailed; ++steps) {
+        ASSERT_LT(steps, 20) << sql;
+        leaveColumn('u');
+        leaveColumn('v');
+        const auto before = observed();
+        *left = steps;
+        const std::string refusal = db.refusal(sql);
+        *left = INT_MAX;
+        hasFailed = !refusal.empty();
+        const bool isDone = !hasFailed || refusal.find("change is made") != refusal.npos;
+        EXPECT_EQ(observed() != before, isDone) << sql << " after " << steps << ": " << refusal;
+        if (hasFailed && isDone) db.execute(opposite);
+      }
+      std::swap(sql, opposite);
     }
   }
 }

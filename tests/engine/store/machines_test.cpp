@@ -30,8 +30,9 @@ std::set<std::string> lookedUp;  // names that the server has been asked for sin
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t ahead = 0, asleep = 0;                                             // in seconds
-std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename;  // within a statement
+time_t ahead = 0, asleep = 0;  // in seconds
+// Within a statement.
+std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename, beforeCut;
 std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
 bool hasLinks = true, isFull = false, canRename = true;
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
@@ -79,10 +80,11 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int ftruncate(int file, off_t length) {
   if (lostFiles.erase(file)) return errno = EIO, -1;
+  if (const auto work = std::exchange(beforeCut, nullptr)) work();
   return syscall(SYS_ftruncate, file, length);
 }
 [[gnu::visibility("default")]] int fsync(int file) {
-  if (lostFiles.contains(file)) return errno = EIO, -1;
+  if (lostFiles.contains(file) || store::syncsLeft-- == 0) return errno = EIO, -1;
   if (const auto work = std::exchange(beforeSync, nullptr)) work();
   if (afterWrite) afterWrite();
   return syscall(SYS_fsync, file);
@@ -395,6 +397,37 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeCanBeMadeAgain) {
   EXPECT_THAT(db.rows("SELECT a FROM u"), IsEmpty());
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
+}
+
+// A kill could come between.
+TEST(StoreOfSeveralMachines, ATableThatWasNotMadeLosesItsFileLast) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  bool hadFile = false;
+  beforeWrite = [&] {
+    beforeWrite = [&] { store::syncsLeft = 0; };
+    beforeCut = [&] { hadFile = db.has("u.csv"); };
+  };
+  EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");
+  store::syncsLeft = INT_MAX;
+  EXPECT_TRUE(hadFile);
+  EXPECT_FALSE(db.has("u.csv"));
+}
+
+TEST(StoreOfSeveralMachines, WhatIsDroppedIsReportedSoThoughTheConnectionIsLostThen) {
+  const platform::TemporaryFolder client;
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("CREATE VIEW v AS SELECT a FROM t");
+  memory = client.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  for (const char* sql : {"DROP VIEW v", "DROP TABLE t"}) {
+    beforeRename = [&] { unlink(db.folder.pathOf(".change").c_str()); };
+    EXPECT_EQ(db.refusal(sql), "") << sql;
+  }
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  EXPECT_THAT(db.rows("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_OWNER = 'LFUSER'"), IsEmpty());
 }
 
 // A large one takes longer than machines wait for a quiet one.

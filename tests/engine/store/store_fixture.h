@@ -18,6 +18,8 @@ using testing::Not;
 
 // So many files can still be renamed before one can't, as on a btrfs without room.
 inline std::atomic<int> renamingsLeft = INT_MAX;
+// The same for the times that something is brought to the disk.
+inline std::atomic<int> syncsLeft = INT_MAX;
 
 // A connection to an empty folder, and the files in it.
 class Store : public support::ScratchDatabase {
