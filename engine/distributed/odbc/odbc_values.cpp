@@ -31,11 +31,12 @@ int sizeOfTimestamp(int scale) {
   return kSizeInSeconds + (scale > 0 ? 1 + scale : 0);
 }
 
-// Drivers give every type that they don't know as a text.
+// Drivers give every type that they don't know as a text. PostgreSQL's _text is an array.
 bool isNameOfText(std::u16string_view name) {
-  return std::ranges::any_of(
-      std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
-      [&](auto word) { return name.find(word) != name.npos; });
+  return !name.starts_with(u'_') &&
+         std::ranges::any_of(
+             std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
+             [&](auto word) { return name.find(word) != name.npos; });
 }
 
 // The signed type that holds every value of the unsigned one.
@@ -141,7 +142,7 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
   } else {
     column.type = isNarrowText(sqlType) ? SQL_VARCHAR : SQL_WVARCHAR;
     column.foreign = !isText(sqlType) || !isNameOfText(name);
-    const bool limited = size > 0 && !isLong(sqlType) && !column.foreign &&
+    const bool limited = size > 0 && !isLong(sqlType) && !column.foreign && name != u"citext" &&
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }

@@ -225,7 +225,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
       "pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC, vast NUMERIC(500, 400), "
              "picture OID)",
              "INSERT INTO prices VALUES (2, 0.123456789, 1.25, 4294967295)",
-             "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
+             "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)", "CREATE TABLE tags (words TEXT[])",
+             "INSERT INTO tags VALUES (ARRAY[repeat('a', 300)])"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                              "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
   servers().execute(
@@ -262,6 +263,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
+  EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
+  EXPECT_THAT(rows("SELECT words FROM tags WHERE words = 'a'"), ElementsAre());
   EXPECT_THAT(rows("SELECT * FROM tops"),
               ElementsAre("255|65535|16777215|4294967295|18446744073709551615"));
   EXPECT_THAT(rows("SELECT \"DØGN\" FROM \"MØDE\""), ElementsAre("7"));
