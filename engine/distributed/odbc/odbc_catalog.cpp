@@ -111,6 +111,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   };
   std::vector<TextRow> rows = catalogRows(session_, table, ask);
   addSizesOfResult(table, rows);
+  findNumbers(table, rows);
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(row, 0));
@@ -144,6 +145,37 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
                                         {kSize, column.size},
                                         {kScale, column.scale}})
       row->values[field - 1] = toUtf16(std::to_string(number));
+  }
+}
+
+// SQLite's driver takes for a text what has no declared type, as the SUM of a view, or an unusual
+// one, as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. So the values
+// decide, if a DOUBLE holds them all.
+void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
+  if (!session_.dialect->storesAnything) return;
+  std::vector<TextRow*> unclear;
+  std::u16string query;
+  std::map<std::u16string, bool>& known = holdsNumbers_[std::u16string(table)];
+  for (TextRow& row : rows) {
+    const std::u16string& name = row.text(kColumnName);
+    if (!columnIn(row, 0).foreign) continue;
+    if (const auto text = known.find(name); text != known.end() && !text->second) continue;
+    const std::u16string quoted = quotedForDatabase(name);
+    query += toUtf16(
+        formatted("%s MAX(CASE typeof(%ls) WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' "
+                  "THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)",
+                  unclear.empty() ? "SELECT" : ",", quoted, quoted));
+    unclear.push_back(&row);
+  }
+  if (unclear.empty()) return;
+  const std::vector<TextRow> found = session_.rowsOf(query + u" FROM " + quotedForDatabase(table));
+  for (size_t i = 0; i < unclear.size(); ++i) {
+    TextRow& row = *unclear[i];
+    const std::u16string& answer = found.at(0).text(i + 1);
+    const bool areNumbers = answer == u"0";
+    if (areNumbers) row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
+    // A text stays one, also for a prepared INSERT that fills an empty column with numbers.
+    if (!answer.empty() || !row.text(kTypeName).empty()) known[row.text(kColumnName)] = areNumbers;
   }
 }
 
@@ -197,7 +229,13 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
       handle, [&] { return session_.watch.run(owner, handle, prepareQuery); }, check);
   session_.failures -= SQL_SUCCEEDED(status);
   check();
-  return SQL_SUCCEEDED(status) ? engineColumns(handle) : std::vector<CatalogColumn>();
+  if (!SQL_SUCCEEDED(status)) return {};
+  std::vector<CatalogColumn> columns = engineColumns(handle);
+  // The driver still takes them for texts.
+  std::erase_if(columns, [&](const CatalogColumn& column) {
+    return holdsNumbers_[std::u16string(table)].contains(column.name);
+  });
+  return columns;
 }
 
 // ---- Indexes and keys

@@ -2,6 +2,7 @@
 // something out, a query that returns no rows shows it.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -27,9 +28,12 @@ class OdbcCatalog {
 
  private:
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
+  void findNumbers(Name table, std::vector<TextRow>& rows);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;
+  // What `findNumbers` has found, by table and column.
+  std::map<std::u16string, std::map<std::u16string, bool>> holdsNumbers_;
 };
 
 }  // namespace engine

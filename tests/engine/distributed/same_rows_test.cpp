@@ -228,7 +228,12 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
              "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)", "CREATE TABLE tags (words TEXT[])",
              "INSERT INTO tags VALUES (ARRAY[repeat('a', 300)])"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
-                             "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
+                             "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)",
+                             "CREATE TABLE sales (id, region UUID, price MONEY)",
+                             "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
+                             "1000), (2, 'E', 200)",
+                             "CREATE VIEW sums AS SELECT region, SUM(price) AS total FROM sales "
+                             "GROUP BY region"});
   servers().execute(
       "maria",
       {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
@@ -263,6 +268,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
+  for (const char* table : {"price FROM sales WHERE price", "total FROM sums WHERE total"}) {
+    EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
+                ElementsAre("E|200", "S|1000"));
+  }
+  EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
   EXPECT_THAT(rows("SELECT words FROM tags WHERE words = 'a'"), ElementsAre());
   EXPECT_THAT(rows("SELECT * FROM tops"),
