@@ -292,6 +292,24 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
               testing::StartsWith("what a script has said\nEvent Id,"));
 }
 
+TEST_F(EventLog, AnExportGoesToNoPipeOfOursByAStrangersLink) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give links away.";
+  const std::string pipe = folder.pathOf("private/pipe"), link = folder.pathOf("link");
+  platform::createFolders(folder.pathOf("private"));
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const platform::File reader = platform::File::open(pipe, O_RDWR);
+  ASSERT_EQ(symlink(pipe.c_str(), link.c_str()), 0);
+  const auto opens = [&] {
+    BREVLOG_Export* to;
+    const int result = BREVLOG_Export_Open(&to, link.c_str(), 7, {}, {}, {}, nullptr);
+    if (to) BREVLOG_Export_Abandon(to);
+    return result == 0;
+  };
+  EXPECT_TRUE(opens());
+  ASSERT_EQ(lchown(link.c_str(), 4711, 4711), 0);
+  EXPECT_FALSE(opens());
+}
+
 // As when a program has used the driver, closes all files and becomes a daemon.
 TEST_F(EventLog, TheNumberOfItsFileMayBeAnotherFilesByNow) {
   std::optional<Trace> trace(std::in_place, path, 20000);

@@ -13,6 +13,7 @@
 #include "platform/paths.h"
 #include "platform/successor.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 using namespace svclayer;
 
@@ -231,7 +232,9 @@ int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
     if (const int copy = output < 0 ? -1 : fcntl(output, F_DUPFD_CLOEXEC, 0); copy >= 0) {
       opened->device = platform::File(copy, path);
     } else if (platform::pathExists(path) && !platform::isFile(path)) {
-      opened->device = platform::File::open(path, O_WRONLY);
+      // By now, somebody may have laid a link there to a file of ours.
+      opened->device = platform::File(platform::openToWrite(path, O_WRONLY), path);
+      if (!opened->device) throw std::system_error(errno, std::generic_category(), path);
     } else {
       opened->successor.emplace(path);
     }
