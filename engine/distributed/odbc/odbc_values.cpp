@@ -114,6 +114,8 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
   const std::u16string name = platform::toLower(typeName);
   CatalogColumn column;
   if (name == u"bool") sqlType = SQL_BIT;
+  // PostgreSQL's driver may have been told to call a BIGINT something else, for some old clients.
+  if (name == u"int8") sqlType = SQL_BIGINT;
   // SQLite's driver knows NUMERIC as a double, but not its other name.
   if (name.starts_with(u"decimal") && isText(sqlType)) sqlType = SQL_DOUBLE;
   // MariaDB's takes a FLOAT(7, 2) for a decimal, which its values aren't.

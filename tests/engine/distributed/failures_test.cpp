@@ -225,11 +225,14 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   servers().execute("maria", {"SET GLOBAL sql_select_limit = DEFAULT, sql_mode = DEFAULT"});
   connect("[Database maria]\nConnect=" + servers().connectString("maria") +
           ";Charset=latin1;InitStmt=SET NAMES latin1\n[Database pg]\nConnect=" +
-          servers().connectString("pg") + ";ReadOnly=1;ConnSettings=SET DateStyle TO Postgres\n");
+          servers().connectString("pg") +
+          ";ReadOnly=1;BI=12;ConnSettings=SET DateStyle TO Postgres\n");
   connection->execute("INSERT INTO a VALUES ('佐藤')");
   EXPECT_THAT(rows("SELECT s FROM a"), ElementsAre("佐藤"));
-  servers().execute("pg", {"CREATE TABLE days (d DATE)", "INSERT INTO days VALUES ('2024-02-01')"});
-  EXPECT_THAT(rows("SELECT d FROM days"), ElementsAre("2024-02-01"));
+  servers().execute("pg", {"CREATE TABLE days (d DATE, k BIGINT)",
+                           "INSERT INTO days VALUES ('2024-02-01', 9007199254740993), (NULL, 10)"});
+  EXPECT_THAT(rows("SELECT d, k FROM days WHERE k > 9 ORDER BY k"),
+              ElementsAre("NULL|10", "2024-02-01|9007199254740993"));
 }
 
 // Their drivers take a result that another statement has ended for one that has given all its rows.
