@@ -82,8 +82,9 @@ class Function<Result(Arguments...)> {
 LATE_FUNCTIONS(LATE_FUNCTION)
 #undef LATE_FUNCTION
 
-// Held while OpenSSL is prepared, and by every fork. It is watched from the start, since a child
-// would also inherit a first use that is about to register this.
+// Held while OpenSSL is prepared, and by every fork. Hold it as well wherever a child will need
+// what is made. It is watched from the start, since a child would also inherit a first use that is
+// about to register this.
 inline std::mutex preparing;
 inline const int watching = pthread_atfork([] { preparing.lock(); }, [] { preparing.unlock(); },
                                            [] { preparing.unlock(); });

@@ -21,18 +21,16 @@ struct Key {
   unsigned char bytes[16];
 };
 
-// Null while it cannot be made; the next call tries again.
+// Null while it cannot be made; the next call tries again. Whoever calls holds `late::preparing`:
+// a child that is forked meanwhile would inherit any other lock, and OpenSSL's own, as taken.
 const Key* processKey() {
-  static std::mutex mutex;
   static Key key;
-  const std::lock_guard lock(mutex);
   if (!key.cipher && late::RAND_priv_bytes(key.bytes, sizeof key.bytes) == 1)
     key.cipher = late::EVP_CIPHER_fetch(nullptr, "AES-128-ECB", nullptr);
   return key.cipher ? &key : nullptr;
 }
 
-bool start(EVP_CIPHER_CTX* context, Direction direction) {
-  const Key* key = processKey();
+bool start(EVP_CIPHER_CTX* context, const Key* key, Direction direction) {
   return context && key &&
          late::EVP_CipherInit_ex2(context, key->cipher, key->bytes, nullptr,
                                   direction == Direction::kEncrypt, nullptr) == 1 &&
@@ -42,7 +40,6 @@ bool start(EVP_CIPHER_CTX* context, Direction direction) {
 // One step of the process's stream; the last one has no input.
 int step(Direction direction, bool isLast, unsigned char** output, int* outputLength,
          const unsigned char* input, int length) {
-  static std::mutex mutex;
   static EVP_CIPHER_CTX* context = nullptr;
   static Direction started = Direction::kNone;
 
@@ -50,9 +47,10 @@ int step(Direction direction, bool isLast, unsigned char** output, int* outputLe
   *outputLength = 0;
   if (length < 0 || length > INT_MAX - static_cast<int>(kCipherBlockSize)) return 0;
   late::isReady();
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(late::preparing);
   if (!context) context = late::EVP_CIPHER_CTX_new();
-  if (started != direction) started = start(context, direction) ? direction : Direction::kNone;
+  if (started != direction)
+    started = start(context, processKey(), direction) ? direction : Direction::kNone;
   if (started != direction) return 0;
 
   *output = new (std::nothrow) unsigned char[length + kCipherBlockSize];
@@ -67,7 +65,11 @@ bool transformBlocks(Direction direction, const void* input, void* output, size_
   late::isReady();
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(late::EVP_CIPHER_CTX_free)&> context(
       late::EVP_CIPHER_CTX_new(), late::EVP_CIPHER_CTX_free);
-  if (size % kCipherBlockSize != 0 || !start(context.get(), direction)) return false;
+  const Key* key = [] {
+    const std::lock_guard lock(late::preparing);
+    return processKey();
+  }();
+  if (size % kCipherBlockSize != 0 || !start(context.get(), key, direction)) return false;
   for (size_t done = 0; done < size; done += kLargestStep) {
     int made = 0;
     if (late::EVP_CipherUpdate(context.get(), static_cast<unsigned char*>(output) + done, &made,
