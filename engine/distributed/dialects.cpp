@@ -40,7 +40,10 @@ constexpr Dialect kDialects[] = {
                      "('standard_conforming_strings', 'on'), ('extra_float_digits', '3'), "
                      "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
      .askSchema = "SELECT current_schema()",
-     .enterSchema = "SELECT set_config('search_path', $$%ls$$, false)",
+     // What triggers, operators and functions are sought in stays behind it.
+     .enterSchema = "SELECT set_config('search_path', concat_ws(', ', $$%ls$$, "
+                    "NULLIF(current_setting('search_path'), '')), false)",
+     .findsOtherSchemas = true,
      .numberedField = 21,
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",

@@ -165,6 +165,7 @@ void DistributedConnection::connectDatabase(DamDqpDatabase& database) {
           database.name);
     throw Failure{};
   }
+  database.settings.bUseTableOwner |= provider->dialect().findsOtherSchemas;
   database.provider = std::move(provider);
 }
 
