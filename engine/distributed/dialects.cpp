@@ -109,7 +109,7 @@ constexpr Dialect kDialects[] = {
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.
      .askNumbered = "SELECT name FROM pragma_table_info('%ls') WHERE pk GROUP BY pk > 0 "
                     "HAVING COUNT(*) = 1 AND lower(type) = 'integer'",
-     .wholeResults = "StepAPI=0;"},
+     .neededOptions = "StepAPI=0;NoTXN=0;"},
     // A data source of our own.
     {.name = "Lumenforge",
      .dividesIntegers = true,

@@ -65,7 +65,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   // told not to sleep before it connects, as it sleeps there, too.
   const bool repeats = !hasWord("timeout=");
   const auto wordsFor = [&](const Dialect& each) {
-    return std::string(each.wholeResults) + std::string(repeats ? each.shortSleep : "");
+    return std::string(each.neededOptions) + std::string(repeats ? each.shortSleep : "");
   };
   const std::string guess = wordsFor(dialectOf(hasWord("sqlite") ? "SQLite" : ""));
   logOn(guess + connectString);

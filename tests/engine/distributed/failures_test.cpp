@@ -260,7 +260,7 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
     servers().execute(
         name, {"CREATE TABLE t (id INTEGER)", "INSERT INTO t " + count + "5000) SELECT k FROM s"});
   connect("[Database pg]\nConnect=" + servers().connectString("pg") +
-          "\n[Database lite]\nConnect=" + servers().connectString("lite") + ";StepAPI=1\n");
+          "\n[Database lite]\nConnect=" + servers().connectString("lite") + ";StepAPI=1;NoTXN=1\n");
   support::Statement query(*connection, "SELECT id FROM pg.t");
   query.execute();
   ASSERT_TRUE(query.fetch());
@@ -276,6 +276,9 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
   ASSERT_TRUE(other.fetch());
   EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (0)"), 1);
   EXPECT_THAT(other.rows(), testing::SizeIs(4999));
+  servers().execute("lite", {"CREATE TABLE once (id INTEGER UNIQUE)"});
+  EXPECT_THAT(errorOf("INSERT INTO once VALUES ((1), (1))"), HasSubstr("UNIQUE"));
+  EXPECT_THAT(rows("SELECT id FROM once"), ElementsAre());
 }
 
 // Else the failure of any other statement could undo it.
