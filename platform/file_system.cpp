@@ -106,10 +106,14 @@ void lookUpAnew(const std::string& path, bool isAlone) {
     // Neither changes anything. But as they must fail if there is a file of that name, the system
     // makes sure. What serves a FUSE mount can hang for ever when it is to rename a file to itself,
     // which it is if the file is replaced meanwhile.
-    if (facts.f_type == FUSE_SUPER_MAGIC)
+    if (facts.f_type == FUSE_SUPER_MAGIC) {
       std::ignore = link(folder.c_str(), path.c_str());
-    else
+      // That program may itself remember how the file was, as sshfs does for 20 seconds, until
+      // somebody opens it.
+      File::tryOpen(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    } else {
       renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+    }
   }
   struct statx status;
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&

@@ -250,7 +250,8 @@ void prepareSchemaFolder(DamConn& connection) {
 StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                            const NameDefaults& defaults) {
   DamConn& connection = statement.connection;
-  if (!connection.schemaMemory) connection.schemaMemory = std::make_shared<SchemaMemory>();
+  if (!connection.schemaMemory)
+    connection.schemaMemory = std::make_shared<SchemaMemory>(connection.schemaPath);
   SchemaMemory& memory = *connection.schemaMemory;
   const std::u16string key = keyOf(connection, name, defaults);
   // Where the engine reads the tables itself, indexes and keys only help to choose an order.

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "engine/catalog/schema_files.h"
+#include "platform/file.h"
+#include "platform/file_system.h"
 
 namespace engine {
 
@@ -14,9 +16,9 @@ constexpr size_t kMostColumns = 2048;
 
 }  // namespace
 
-FileStamp stampOf(const std::string& folder, int kind) {
-  return platform::FileStatus::of(schemaFile(folder, kind).path).stamp();
-}
+SchemaMemory::SchemaMemory(const std::string& folder)
+    : isOnNetwork_(platform::isOnNetwork(
+          platform::File::tryOpen(folder, O_RDONLY | O_DIRECTORY).descriptor())) {}
 
 const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key,
                                       Purpose purpose) {
@@ -28,8 +30,11 @@ const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16s
 void SchemaMemory::refresh(const std::string& folder, Purpose purpose) {
   const auto before = stamps_;
   const int last = purpose == kColumns ? DAMOBJ_TYPE_COLUMN : DAMOBJ_TYPE_FKEY;
-  for (int kind = DAMOBJ_TYPE_TABLE; kind <= last; ++kind)
-    stamps_[kind - DAMOBJ_TYPE_TABLE] = stampOf(folder, kind);
+  for (int kind = DAMOBJ_TYPE_TABLE; kind <= last; ++kind) {
+    const std::string path = schemaFile(folder, kind).path;
+    stamps_[kind - DAMOBJ_TYPE_TABLE] =
+        (isOnNetwork_ ? platform::currentStatus(path) : platform::FileStatus::of(path)).stamp();
+  }
   if (stamps_ != before) forget();
 }
 

@@ -12,11 +12,11 @@
 
 namespace engine {
 
-platform::FileStamp stampOf(const std::string& folder, int kind);
-
 class SchemaMemory {
  public:
   enum Purpose { kColumns, kAll };
+
+  explicit SchemaMemory(const std::string& folder);
 
   // The table that was remembered under `key`, unless a file has changed since; else null. Who
   // needs no more than its columns isn't told of new indexes and keys.
@@ -34,6 +34,7 @@ class SchemaMemory {
  private:
   void forget();
 
+  const bool isOnNetwork_;  // where a server has to be asked for the files' state
   std::array<platform::FileStamp, 4> stamps_;  // of the tables, columns, indexes and keys
   std::map<std::u16string, StoredTable> tables_;
   XmTree objects_;

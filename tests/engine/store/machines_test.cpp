@@ -12,11 +12,13 @@
 #include <cstdarg>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <set>
 #include <thread>
 #include <utility>
 
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 #include "platform/file_system.h"
 #include "platform/successor.h"
 #include "tests/engine/store/store_fixture.h"
@@ -26,7 +28,8 @@ namespace {
 // What this machine remembers: a folder with links to the files that the names led to. Empty if all
 // is on a disk.
 std::string memory;
-std::set<std::string> lookedUp;  // names that the server has been asked for since
+std::set<std::string> lookedUp;             // names that the server has been asked for since
+std::map<std::string, struct stat> states;  // of files, by name, until the server is asked
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
@@ -41,6 +44,10 @@ bool isMistaken = false;                                   // takes every name f
 std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
+
+void forgetState(const char* path) {
+  if (!states.empty()) states.erase(nameIn(path));
+}
 
 int showAsServer(int result, struct statfs* facts) {
   if (!memory.empty()) facts->f_type = kindOfServer;
@@ -99,9 +106,18 @@ extern "C" {
   if (afterWrite) afterWrite();
   return result;
 }
+[[gnu::visibility("default")]] int stat(const char* path, struct stat* status) {
+  const auto known = states.empty() ? states.end() : states.find(nameIn(path));
+  if (known != states.end()) return *status = known->second, 0;
+  const int result = fstatat(AT_FDCWD, path, status, 0);
+  if (!memory.empty()) status->st_dev = 0;  // no disk
+  return result;
+}
 [[gnu::visibility("default")]] int statx(int folder, const char* path, int flags, unsigned facts,
                                          struct statx* status) {
   if (flags & AT_STATX_FORCE_SYNC && folder >= 0) takenForEmpty.at(folder) = false;
+  // What serves a FUSE mount answers by what it remembers itself, until the file is opened.
+  if (flags & AT_STATX_FORCE_SYNC && kindOfServer != FUSE_SUPER_MAGIC) forgetState(path);
   return syscall(SYS_statx, folder, path, flags, facts, status);
 }
 [[gnu::visibility("default")]] ssize_t read(int file, void* bytes, size_t size) {
@@ -128,6 +144,7 @@ extern "C" {
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
   const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
+  forgetState(path);
   if (file >= 0)
     takenForEmpty.at(file) =
         !memory.empty() && (nameIn(path) == ".change" || nameIn(path) == "view.dat");
@@ -180,6 +197,39 @@ TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) 
     ours.execute(ofOurs);
     memory.clear();
     EXPECT_EQ(ours.rows(query), rows);
+  }
+}
+
+TEST(StoreOfSeveralMachines, ATableThatAnotherHasMadeAnewHasItsNewColumnsAtOnce) {
+  for (const long kind : {long{NFS_SUPER_MAGIC}, long{FUSE_SUPER_MAGIC}}) {
+    for (const auto& [query, row] :
+         {std::pair("SELECT a, b FROM t", "1|2"), std::pair("SELECT c FROM t", "3")}) {
+      SCOPED_TRACE(query);
+      Store ours;
+      ours.execute("CREATE TABLE t (a INTEGER, b INTEGER)");
+      memory = "/nothing";
+      kindOfServer = kind;
+      ahead = 1000;  // else nothing is remembered of a file that has just changed
+      EXPECT_THAT(ours.rows("SELECT a, b FROM t"), IsEmpty());
+      std::map<std::string, struct stat> before;
+      for (const std::string& name : platform::listFolder(ours.folder.path()))
+        before[name] = platform::FileStatus::of(ours.folder.pathOf(name));
+      memory.clear();
+      {
+        support::Engine engine;
+        support::Connection another(engine, {.folder = ours.folder.path()});
+        another.execute("DROP TABLE t");
+        another.execute("CREATE TABLE t (c INTEGER, b INTEGER, a INTEGER)");
+        another.execute("INSERT INTO t VALUES (3, 2, 1)");
+      }
+      memory = "/nothing";
+      states = before;
+      EXPECT_THAT(ours.rows(query), ElementsAre(row));
+      states.clear();
+      memory.clear();
+      kindOfServer = NFS_SUPER_MAGIC;
+      ahead = 0;
+    }
   }
 }
 
