@@ -47,6 +47,9 @@ class RemoteCall final : public Execution, private RowSink {
     announceText(database, call_.text);
     TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DB IP proc function for Proc:%s",
           location_.name);
+    // Whatever it changes is committed, also if the call fails after that.
+    Transaction& transaction = statement_.connection.transaction;
+    transaction.hasWrittenThrough |= !transaction.autocommit;
     result_ = database.provider->procedure(call_);
     // A call that has succeeded must not be told as failed, so a cancel or a time-out doesn't count
     // now. But the driver may have lost the result for it.
