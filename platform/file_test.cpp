@@ -428,6 +428,22 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMa
   EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
 }
 
+// As for whoever has become another user in a folder of his own.
+TEST(TrustedFile, TheCurrentFolderCanBeWrittenWhoseParentIsClosed) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kUser = 4711;
+  const TemporaryFolder world;
+  createFolders(world.pathOf("inner"));
+  ASSERT_EQ(chown(world.pathOf("inner").c_str(), kUser, kUser), 0);
+  const std::string before = currentFolder();
+  ASSERT_EQ(chdir(world.pathOf("inner").c_str()), 0);
+  ASSERT_TRUE(symlink("file", "link") == 0 && seteuid(kUser) == 0);
+  EXPECT_NO_THROW(replaceFile("link", "new"));
+  EXPECT_TRUE(File(openToWrite("link", O_WRONLY | O_APPEND), "link"));
+  ASSERT_TRUE(seteuid(0) == 0 && chdir(before.c_str()) == 0);
+  EXPECT_EQ(readFile(world.pathOf("inner/file")), "new");
+}
+
 // As a file server's on a file that a client has open.
 TEST(File, AnotherProgramsLeaseCostsAMomentAndNoError) {
   const TemporaryFolder folder;

@@ -171,10 +171,12 @@ bool mayLead(const Place& link, uid_t owner, const Place& target) {
 
 // Each link is judged by the place to which it leads in the end.
 std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
-  const std::string home(folderOf(path));
-  File folder = File::tryOpen(canonicalPath(home.empty() ? "." : home), O_PATH | O_DIRECTORY);
+  const std::string home(path.find('/') == path.npos ? "." : folderOf(path));
+  File folder = File::tryOpen(home, O_PATH | O_DIRECTORY);
   if (!folder) return std::nullopt;
-  Place place{std::move(folder), std::string(fileNameOf(path))};
+  std::string real = realPathOf(folder.descriptor());
+  if (real.empty()) real = canonicalPath(home);
+  Place place{File(folder.release(), std::move(real)), std::string(fileNameOf(path))};
   const File entry = openPlace(place, O_PATH | O_NOFOLLOW);
   const FileStatus status = FileStatus::of(entry.descriptor());
   if (!status.isLink() || isOfSystem(place.folder)) return place;
