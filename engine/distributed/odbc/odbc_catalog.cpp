@@ -153,25 +153,45 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 // decide, if a DOUBLE holds them all.
 void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   if (!session_.dialect->storesAnything) return;
-  std::vector<TextRow*> unclear;
-  std::u16string query;
   std::map<std::u16string, bool>& known = holdsNumbers_[std::u16string(table)];
+  const auto isText = [&](const TextRow* row) {
+    const auto column = known.find(row->text(kColumnName));
+    return column != known.end() && !column->second;
+  };
+  std::vector<TextRow*> unclear;
   for (TextRow& row : rows) {
-    const std::u16string& name = row.text(kColumnName);
-    if (!columnIn(row, 0).foreign) continue;
-    if (const auto text = known.find(name); text != known.end() && !text->second) continue;
-    const std::u16string quoted = quotedForDatabase(name);
-    query += toUtf16(
-        formatted("%s MAX(CASE typeof(%ls) WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' "
-                  "THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)",
-                  unclear.empty() ? "SELECT" : ",", quoted, quoted));
-    unclear.push_back(&row);
+    if (columnIn(row, 0).foreign && !isText(&row)) unclear.push_back(&row);
   }
+  const auto answersTo = [&](auto question, const char16_t* limit) {
+    std::u16string query;
+    for (const TextRow* row : unclear)
+      query += (query.empty() ? u"SELECT " : u", ") +
+               question(quotedForDatabase(row->text(kColumnName)));
+    const std::vector<TextRow> answers =
+        session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
+    return answers.empty() ? TextRow{std::vector<std::u16string>(unclear.size())} : answers[0];
+  };
+
+  // A large table of texts isn't read to its end.
   if (unclear.empty()) return;
-  const std::vector<TextRow> found = session_.rowsOf(query + u" FROM " + quotedForDatabase(table));
+  const TextRow first = answersTo(
+      [](const std::u16string& column) { return u"typeof(" + column + u") IN ('text', 'blob')"; },
+      u" LIMIT 1");
+  for (size_t i = 0; i < unclear.size(); ++i) {
+    if (first.text(i + 1) == u"1") known[unclear[i]->text(kColumnName)] = false;
+  }
+  std::erase_if(unclear, isText);
+  if (unclear.empty()) return;
+  const TextRow all = answersTo(
+      [](const std::u16string& column) {
+        return u"MAX(CASE typeof(" + column +
+               u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' THEN " + column +
+               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)";
+      },
+      u"");
   for (size_t i = 0; i < unclear.size(); ++i) {
     TextRow& row = *unclear[i];
-    const std::u16string& answer = found.at(0).text(i + 1);
+    const std::u16string& answer = all.text(i + 1);
     const bool areNumbers = answer == u"0";
     if (areNumbers) row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
     // A text stays one, also for a prepared INSERT that fills an empty column with numbers.
