@@ -51,25 +51,15 @@ class RemoteCall final : public Execution, private RowSink {
     Transaction& transaction = statement_.connection.transaction;
     transaction.hasWrittenThrough |= !transaction.autocommit;
     result_ = database.provider->procedure(call_);
-    // A call that has succeeded must not be told as failed, so a cancel or a time-out doesn't count
-    // now. But the driver may have lost the result for it.
-    const size_t knownErrors = currentErrors().size();
-    try {
-      return openNextResultSet();
-    } catch (const Failure&) {
-      if (!statement_.isAskedToStop()) throw;
-      currentErrors().resize(knownErrors);
-      succeeds([&] { statement_.checkCancelAndTimeout(); });
-      currentErrors().at(knownErrors).text +=
-          " (It came too late: what the procedure has changed stays so.)";
-      throw;
-    }
+    return openNextResultSet();
   }
 
   ResultState openNextResultSet() override {
-    describe(result_->describe());
-    rows_.emplace(statement_.connection, *node_.resultTable, slotRange(0, call_.columnCount()));
-    fetchBlock();
+    readResult([&] {
+      describe(result_->describe());
+      rows_.emplace(statement_.connection, *node_.resultTable, slotRange(0, call_.columnCount()));
+      fetchBlock();
+    });
     return state();
   }
 
@@ -99,6 +89,23 @@ class RemoteCall final : public Execution, private RowSink {
                       : ResultState::kComplete;
   }
 
+  // A call that has succeeded must not be told as failed, so a cancel or a time-out doesn't count
+  // now. But the driver may have lost the result for it.
+  template <class Read>
+  void readResult(Read read) {
+    const size_t knownErrors = currentErrors().size();
+    try {
+      read();
+    } catch (const Failure&) {
+      if (!statement_.isAskedToStop()) throw;
+      currentErrors().resize(knownErrors);
+      succeeds([&] { statement_.checkCancelAndTimeout(); });
+      currentErrors().at(knownErrors).text +=
+          " (It came too late: what the procedure has changed stays so.)";
+      throw;
+    }
+  }
+
   void describe(const std::vector<CatalogColumn>& described) {
     SqlColList& columns = node_.procedure->columns = {};
     call_.columns.clear();
@@ -119,7 +126,7 @@ class RemoteCall final : public Execution, private RowSink {
 
   void fetchNextBlock() {
     checkQueryAbort(statement_);
-    fetchBlock();
+    readResult([&] { fetchBlock(); });
   }
 
   void fetchBlock() {

@@ -78,10 +78,13 @@ class OdbcResult final : public DatabaseResult {
   bool nextResultSet() override {
     handle_.check(odbc().FreeStmt(handle_, SQL_UNBIND));
     bound_ = false;
+    bool isLastWithColumns = columnCount() > 0;
     // MariaDB's driver goes on to describe the last result set when the next statement has failed.
     while (runStatement([] { return false; }, [&] { return odbc().MoreResults(handle_); })) {
       if (columnCount() > 0) return true;
+      isLastWithColumns = false;
     }
+    if (isLastWithColumns && session_.dialect->listsWarnings) requireWholeCall();
     return false;
   }
 
@@ -111,6 +114,18 @@ class OdbcResult final : public DatabaseResult {
                                          "this result before its last row.",
                                          session_.database));
     throw Failure{};
+  }
+
+  // MariaDB ends a call with a result without columns. If that is missing, the call has failed in a
+  // later result set, of which its driver then shows no row, as if it were empty.
+  void requireWholeCall() {
+    constexpr int kLevel = 1, kMessage = 3;
+    for (const TextRow& row : session_.rowsOf(u"SHOW WARNINGS")) {
+      if (row.text(kLevel) != u"Error") continue;
+      addErrorWithState("HY000",
+                        formatted("Database %ls: %ls", session_.database, row.text(kMessage)));
+      throw Failure{};
+    }
   }
 
   template <class Call>
