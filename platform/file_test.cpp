@@ -380,13 +380,21 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMa
     const char* target;
     bool isFollowed;
   } links[] = {
-      {kUser, "../private/file", true},      {0, "../private/file", true},
-      {kUser, "../private/none", true},      {kStranger, "file", true},
-      {kStranger, "../private/file", false}, {kStranger, "../private/none", false},
-      {kStranger, "../open/file", true},     {kStranger, "../sticky/file", false},
-      {kStranger, "../open/none", true},     {kStranger, "none", true},
-      {kStranger, "../private/open", true},  {kStranger, "../open/private", false},
-      {kUser, "../open/private", true},      {kUser, "../open/back", false},
+      {kUser, "../private/file", true},
+      {0, "../private/file", true},
+      {kUser, "../private/none", true},
+      {kStranger, "file", true},
+      {kStranger, "../private/file", false},
+      {kStranger, "../private/none", false},
+      {kStranger, "../open/file", true},
+      {kStranger, "../sticky/file", false},
+      {kStranger, "../sticky/none", false},
+      {kStranger, "../open/none", true},
+      {kStranger, "none", true},
+      {kStranger, "../private/open", true},
+      {kStranger, "../open/private", false},
+      {kUser, "../open/private", true},
+      {kUser, "../open/back", false},
   };
   const std::string link = world.pathOf("common/link");
   const std::function<bool()> ways[] = {[&] {

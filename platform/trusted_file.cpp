@@ -58,11 +58,10 @@ bool canReach(const Account& account, const File& folder) {
 }
 
 // Whether whoever may write the folder may also put another file at the place. With the sticky bit,
-// that takes an owner.
+// that takes an owner. A missing file counts as somebody else's: it would become one of ours.
 bool mayReplaceIn(const Account& writer, const Place& place) {
   const FileStatus folder = FileStatus::of(place.at()), file = FileStatus::ofEntry(place.path());
-  return !(folder.st_mode & S_ISVTX) || !file || writer.user == file.st_uid ||
-         writer.user == folder.st_uid;
+  return !(folder.st_mode & S_ISVTX) || writer.user == file.st_uid || writer.user == folder.st_uid;
 }
 
 // Whether the account could make, replace or remove a file there without our help.
