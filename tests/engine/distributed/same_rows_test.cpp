@@ -227,13 +227,15 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
              "INSERT INTO prices VALUES (2, 0.123456789, 1.25, 4294967295)",
              "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)", "CREATE TABLE tags (words TEXT[])",
              "INSERT INTO tags VALUES (ARRAY[repeat('a', 300)])"});
-  servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
-                             "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)",
-                             "CREATE TABLE sales (id, region UUID, price MONEY)",
-                             "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
-                             "1000), (2, 'E', 200)",
-                             "CREATE VIEW sums AS SELECT region, SUM(price) AS total FROM sales "
-                             "GROUP BY region"});
+  servers().execute(
+      "lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
+               "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)", "CREATE TABLE clock (ms INTEGER)",
+               "INSERT INTO clock VALUES (1700000000000)",
+               "CREATE TABLE sales (id, region UUID, price MONEY)",
+               "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
+               "1000), (2, 'E', 200)",
+               "CREATE VIEW sums AS SELECT region, SUM(price) AS total FROM sales "
+               "GROUP BY region"});
   servers().execute(
       "maria",
       {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
@@ -272,6 +274,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
                 ElementsAre("E|200", "S|1000"));
   }
+  EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
   EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
   EXPECT_THAT(rows("SELECT words FROM tags WHERE words = 'a'"), ElementsAre());
