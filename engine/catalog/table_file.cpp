@@ -55,10 +55,12 @@ void TableFile::create() {
   const std::string folder(platform::folderOf(place_ ? path_ : name_));
   if (mkdir(folder.c_str(), ACCESSPERMS) == 0) {
     platform::syncFolder(std::string(platform::folderOf(folder)));
-  } else if (!platform::isFolder(folder)) {
+  } else if (const int cause = errno; !platform::isFolder(folder)) {
     TRACE(TM_ERROR,
           "lfip_schema_checkAndCreate_SchemaFolder(): Unexpected error while creating folder <%s>",
           folder);
+    errno = cause;
+    if (cause != EEXIST) RecordFile{name_}.failToOpen();
   }
   find();
   if (!place_) RecordFile{name_}.failToOpen();

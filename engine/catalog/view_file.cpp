@@ -6,6 +6,7 @@
 #include "engine/base/connection.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/storage/record_files.h"
 #include "platform/descriptor_path.h"
 #include "platform/file.h"
 #include "platform/file_system.h"
@@ -137,6 +138,7 @@ void ViewFile::save(const FolderLock& lock) const {
     successor.takeOver();
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "view_record_operation_nts():View file write error. %s", error.what());
+    failIfDiskIsFull(error.code().value());
     fail(Message::CannotOpenViewFile, path_);
   }
 }

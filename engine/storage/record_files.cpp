@@ -8,7 +8,6 @@
 #include "platform/trusted_file.h"
 
 namespace engine {
-namespace {
 
 void failIfDiskIsFull(int code) {
   if (code != ENOSPC && code != EDQUOT && code != EFBIG) return;
@@ -17,8 +16,6 @@ void failIfDiskIsFull(int code) {
                               platform::systemErrorText(code)));
   throw DiskIsFull{};
 }
-
-}  // namespace
 
 void syncing(const std::function<void()>& work) {
   try {

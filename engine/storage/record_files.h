@@ -36,6 +36,7 @@ inline constexpr size_t kTransferBytes = 128 << 10;
 
 // What a full disk fails with, for whoever can go on without more room.
 struct DiskIsFull : Failure {};
+void failIfDiskIsFull(int code);
 
 // Does the last step of a change that everybody sees already, and reports a system error as that.
 // Whoever took the change for undone would repeat it.

@@ -250,6 +250,8 @@ TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
   }
   EXPECT_THAT(db.rows("SELECT * FROM t"),
               ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
+  const support::FullDisk disk(0);
+  EXPECT_THAT(db.refusal("CREATE VIEW v AS SELECT a FROM t"), HasSubstr("The disk is full"));
 }
 
 TEST(StoreDurability, AStepThatFailsLeavesAStatementDoneOrNotDone) {
