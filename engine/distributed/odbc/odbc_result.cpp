@@ -253,7 +253,7 @@ class OdbcResult final : public DatabaseResult {
   [[noreturn]] void failWithValue(const Column& column, std::string_view text) const {
     // SQLite's INTEGERs have 64 bits, but its driver tells so only if it is asked to.
     const bool isTooLarge = session_.dialect->storesAnything && column.type == SQL_INTEGER &&
-                            text.find_first_not_of("-0123456789") == text.npos;
+                            !text.empty() && text.find_first_not_of("-0123456789") == text.npos;
     addErrorWithState("22018", formatted("Database %ls: its value <%s> is no %s of the engine.%s",
                                          session_.database, platform::cutText(text, kShownOfValue),
                                          getSqlTypeName(column.type),
