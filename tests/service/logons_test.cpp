@@ -271,6 +271,22 @@ TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
   EXPECT_THAT(replaceBy(ofDataFiles, 0666), refused);
 }
 
+TEST(Configuration, OneThatOthersCanWriteHasErrorsNameTheFolderOfItsTables) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  const SharedSite site("", "", "");
+  Session session(site);
+  session.execute("CREATE TABLE t (id INTEGER)");
+  session.execute("INSERT INTO t VALUES (1)");
+  const std::string data = site.folder.pathOf("data");
+  for (const std::string& folder : {site.folder.path(), data}) chmod(folder.c_str(), 0755);
+  for (const auto& file : std::filesystem::directory_iterator(data))
+    chmod(file.path().c_str(), 0666);
+  ASSERT_EQ(seteuid(4711), 0);
+  const std::string refusal = REFUSAL_OF(session.execute("UPDATE t SET id = 2"));
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_THAT(refusal, HasSubstr("File:<" + data + "> could not be opened: Permission denied"));
+}
+
 // As when a backup is restored while applications run.
 TEST(Configuration, OneThatOthersCanWriteFollowsItsFolderOfTables) {
   namespace files = std::filesystem;

@@ -70,10 +70,13 @@ void SharedFolder::follow(const Settings& dataSource) {
 
 std::u16string SharedFolder::withItsName(std::u16string text) const {
   if (!*folder_) return text;
-  const std::u16string shown = platform::toUtf16(folder_->path()),
-                       used = platform::toUtf16(path() + '/');
-  for (size_t at = 0; (at = text.find(used, at)) != text.npos; at += shown.size())
-    text.replace(at, used.size() - 1, shown);
+  const std::u16string shown = platform::toUtf16(folder_->path()), used = platform::toUtf16(path());
+  for (size_t at = 0; (at = text.find(used, at)) != text.npos;) {
+    const size_t end = at + used.size();
+    const bool isAnother = end < text.size() && text[end] >= u'0' && text[end] <= u'9';
+    if (!isAnother) text.replace(at, used.size(), shown);
+    at += isAnother ? used.size() : shown.size();
+  }
   return text;
 }
 
