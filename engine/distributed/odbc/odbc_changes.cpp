@@ -33,7 +33,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   const size_t knownErrors = currentErrors().size();
   int64_t rows = 0;
   std::vector<OdbcHandle::Diagnostics> warnings;
-  bool mixesCollations = false;
+  bool mixesCollations = false, isAtCommit = false;
   const bool committed = succeeds([&] {
     // The last one lives until the COMMIT. If PostgreSQL's driver finds out that the connection is
     // lost when it frees a statement, it takes the COMMIT after that for done.
@@ -48,6 +48,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
       throw;
     }
     if (isWhole) return;
+    isAtCommit = true;
     const SQLRETURN status = session_.lockWait.run(
         session_.connection, [&] { return endTransaction(SQL_COMMIT); },
         [&] { owner.checkCancelAndTimeout(); });
@@ -62,7 +63,8 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   bool undone = true;
   const bool isKnown = !inTransaction_ || succeeds([&] { undone = rollBack(); });
   // Where the connection is lost, the database undoes what it can, and nobody can ask what it kept.
-  if (!isKnown) undone = rows == 0 || !session_.dialect->listsWarnings;
+  // The error of a COMMIT says already that all may be stored.
+  if (!isKnown) undone = isAtCommit || rows == 0 || !session_.dialect->listsWarnings;
   if (!undone) {
     // In the first error, which is all that an ODBC client sees.
     currentErrors().at(knownErrors).text +=
