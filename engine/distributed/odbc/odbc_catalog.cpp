@@ -167,8 +167,10 @@ void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
     for (const TextRow* row : unclear)
       query += (query.empty() ? u"SELECT " : u", ") +
                question(quotedForDatabase(row->text(kColumnName)));
-    const std::vector<TextRow> answers =
-        session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
+    query += u" FROM " + quotedForDatabase(table) + limit;
+    std::vector<TextRow> answers;
+    // A view may have a column that can't be computed, and others that can.
+    if (!succeedsQuietly([&] { answers = session_.rowsOf(query); })) session_.checkAsker();
     return answers.empty() ? TextRow{std::vector<std::u16string>(unclear.size())} : answers[0];
   };
 

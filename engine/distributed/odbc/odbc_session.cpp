@@ -136,11 +136,13 @@ SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
   ++failures;  // unless it succeeds
   const SQLRETURN status = lockWait.run(
       handle, [&] { return asker ? watch.run(*asker, handle, call) : call(); },
-      [&] {
-        if (asker) asker->checkCancelAndTimeout();
-      });
+      [&] { checkAsker(); });
   failures -= SQL_SUCCEEDED(status);
   return status;
+}
+
+void OdbcSession::checkAsker() const {
+  if (user_ && user_->describedFor) user_->describedFor->checkCancelAndTimeout();
 }
 
 std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask,

@@ -36,6 +36,8 @@ struct OdbcSession {
   // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
   // show a column's default.
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
+  // Fails if that statement is to stop.
+  void checkAsker() const;
 
   const std::u16string database;
   OdbcHandle environment, connection;

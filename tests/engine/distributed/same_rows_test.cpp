@@ -234,6 +234,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
+               "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
                "CREATE VIEW sums AS SELECT region, SUM(price) AS total FROM sales "
                "GROUP BY region"});
   servers().execute(
@@ -274,6 +275,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
                 ElementsAre("E|200", "S|1000"));
   }
+  EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
   EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
   EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
