@@ -6,6 +6,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
@@ -434,6 +435,36 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMa
   EXPECT_NO_THROW(last.takeOver());
   EXPECT_EQ(readFile(world.pathOf("common/file")), "last");
   EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
+}
+
+TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpen) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kStranger = 4713;
+  const TemporaryFolder world;
+  const File opened = File::open(world.write("file", "old"));
+  int ready[2];
+  ASSERT_EQ(pipe2(ready, O_CLOEXEC), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    // Any program that he starts is as open as this makes it.
+    const bool isHis = setresuid(kStranger, kStranger, kStranger) == 0 &&
+                       prctl(PR_SET_DUMPABLE, 1) == 0 && ::write(ready[1], "", 1) == 1;
+    if (isHis) pause();
+    _exit(1);
+  }
+  close(ready[1]);
+  char byte;
+  EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+  close(ready[0]);
+  const std::string link = world.pathOf("link"), target = "/proc/" + std::to_string(process) +
+                                                          "/fd/" +
+                                                          std::to_string(opened.descriptor());
+  EXPECT_TRUE(File(openToWrite(target, O_WRONLY), target));
+  ASSERT_TRUE(symlink(target.c_str(), link.c_str()) == 0 &&
+              lchown(link.c_str(), kStranger, kStranger) == 0);
+  EXPECT_FALSE(File(openToWrite(link, O_WRONLY), link));
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
 }
 
 // As for whoever has become another user in a folder of his own.

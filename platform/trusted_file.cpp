@@ -19,6 +19,7 @@ namespace platform {
 namespace {
 
 constexpr int kMostLinks = 40;  // as the kernel
+constexpr char kProcesses[] = "/proc/";
 
 File refusal() {
   errno = EPERM;
@@ -155,7 +156,7 @@ std::optional<Place> findPlace(const std::string& folder, std::string_view path)
 // Whether the links there are the system's, as /dev/stdout and /proc/self/fd/1. They lead to open
 // files, which may have no path.
 bool isOfSystem(const File& folder) {
-  return folder.path() == "/dev" || folder.path().starts_with("/proc/");
+  return folder.path() == "/dev" || folder.path().starts_with(kProcesses);
 }
 
 // Whether a link may lead a writer to `target`: if whoever has laid it could change that himself.
@@ -163,6 +164,8 @@ bool isOfSystem(const File& folder) {
 // groups.
 bool mayLead(const Place& link, uid_t owner, const Place& target) {
   if (isTrusted(owner)) return true;
+  // By his own processes' there he could lead root to any file that he may read.
+  if (target.folder.path().starts_with(kProcesses)) return false;
   const Account account = accountOf(owner);
   const bool isBeside = FileStatus::of(link.at()).isSameFile(FileStatus::of(target.at()));
   return (isBeside && mayReplaceIn(account, target)) || couldChange(account, target);
