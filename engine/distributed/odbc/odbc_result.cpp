@@ -84,7 +84,7 @@ class OdbcResult final : public DatabaseResult {
       if (columnCount() > 0) return true;
       isLastWithColumns = false;
     }
-    if (isLastWithColumns && session_.dialect->listsWarnings) requireWholeCall();
+    if (isLastWithColumns && session_.dialect->listsWarnings) failAsCut();
     return false;
   }
 
@@ -117,15 +117,16 @@ class OdbcResult final : public DatabaseResult {
   }
 
   // MariaDB ends a call with a result without columns. If that is missing, the call has failed in a
-  // later result set, of which its driver then shows no row, as if it were empty.
-  void requireWholeCall() {
+  // later result set, of which its driver then shows no row, as if it were empty. After many
+  // warnings the list has no room for the error.
+  [[noreturn]] void failAsCut() {
     constexpr int kLevel = 1, kMessage = 3;
+    std::u16string reason = u"the procedure has failed within this result.";
     for (const TextRow& row : session_.rowsOf(u"SHOW WARNINGS")) {
-      if (row.text(kLevel) != u"Error") continue;
-      addErrorWithState("HY000",
-                        formatted("Database %ls: %ls", session_.database, row.text(kMessage)));
-      throw Failure{};
+      if (row.text(kLevel) == u"Error") reason = row.text(kMessage);
     }
+    addErrorWithState("HY000", formatted("Database %ls: %ls", session_.database, reason));
+    throw Failure{};
   }
 
   template <class Call>

@@ -452,25 +452,33 @@ TEST_F(Distributed, ACallGoesToItsDatabase) {
 // MariaDB's driver answers such a call with success, or with a result and a warning behind it.
 TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
   servers().execute(
-      "maria", {"CREATE TABLE t (hue ENUM('red', 'green'))",
-                "CREATE PROCEDURE fine(n INTEGER) BEGIN SELECT n; SELECT n + 1; END",
-                "CREATE PROCEDURE early(n INTEGER) INSERT INTO t VALUES ('blue')",
-                "CREATE PROCEDURE late(n INTEGER) BEGIN SELECT n; INSERT INTO t VALUES ('blue'); "
-                "END",
-                "CREATE PROCEDURE cut(n INTEGER) BEGIN SELECT n; SELECT (SELECT a.seq FROM "
-                "seq_1_to_2 a WHERE a.seq = 1 OR b.seq = 2) FROM seq_1_to_2 b; END"});
+      "maria",
+      {"CREATE TABLE t (hue ENUM('red', 'green'))",
+       "CREATE PROCEDURE fine(n INTEGER) BEGIN SELECT n; SELECT n + 1; END",
+       "CREATE PROCEDURE early(n INTEGER) INSERT INTO t VALUES ('blue')",
+       "CREATE PROCEDURE late(n INTEGER) BEGIN SELECT n; INSERT INTO t VALUES ('blue'); "
+       "END",
+       "CREATE PROCEDURE cut(n INTEGER) BEGIN SELECT n; SELECT (SELECT a.seq FROM "
+       "seq_1_to_2 a WHERE a.seq = 1 OR b.seq = 2) FROM seq_1_to_2 b; END",
+       "CREATE PROCEDURE warned(n INTEGER) BEGIN SELECT n; SELECT CAST(CONCAT(b.seq, 'x') AS "
+       "INTEGER), (SELECT a.seq FROM seq_1_to_2 a WHERE a.seq = 1 OR b.seq = 70) FROM "
+       "seq_1_to_70 b; END"});
   connect(servers().sections());
   EXPECT_THAT(rows("{CALL maria.fine(7)}"), ElementsAre("7"));
   for (const char* call : {"{CALL maria.early(7)}", "{CALL maria.late(7)}"})
     EXPECT_THAT(errorOf(call), HasSubstr("'hue'")) << call;
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("0"));
 
-  // Of a later result set that fails at a row, the driver shows an empty one.
-  support::Statement call(*connection, "{CALL maria.cut(7)}");
-  call.execute();
-  EXPECT_THAT(call.rows(), ElementsAre("7"));
-  EXPECT_THAT([&] { call.check(engine->api().LFDS_open_next_cursor(call.handle(), nullptr)); },
-              testing::ThrowsMessage<support::EngineError>(HasSubstr("more than 1 row")));
+  // Of a later result set that fails at a row, the driver shows an empty one. MariaDB keeps the
+  // reason only if there were few warnings.
+  for (const auto& [procedure, reason] :
+       {std::pair("cut", "more than 1 row"), std::pair("warned", "has failed")}) {
+    support::Statement call(*connection, "{CALL maria." + std::string(procedure) + "(7)}");
+    call.execute();
+    EXPECT_THAT(call.rows(), ElementsAre("7"));
+    EXPECT_THAT([&] { call.check(engine->api().LFDS_open_next_cursor(call.handle(), nullptr)); },
+                testing::ThrowsMessage<support::EngineError>(HasSubstr(reason)));
+  }
 }
 
 TEST_F(Distributed, AFaultyLineFailsTheConnectAndIsNamed) {
