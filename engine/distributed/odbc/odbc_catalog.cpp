@@ -150,40 +150,59 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 
 // SQLite's driver takes for a text what has no declared type, as the SUM of a view, or an unusual
 // one, as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. So the values
-// decide, if a DOUBLE holds them all.
+// decide, if a DOUBLE holds them all. They are read again only when something has changed.
 void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   if (!session_.dialect->storesAnything) return;
-  std::map<std::u16string, bool>& known = holdsNumbers_[std::u16string(table)];
-  const auto isText = [&](const TextRow* row) {
-    const auto column = known.find(row->text(kColumnName));
-    return column != known.end() && !column->second;
-  };
+  ReadColumns& known = readColumns_[std::u16string(table)];
   std::vector<TextRow*> unclear;
   for (TextRow& row : rows) {
-    if (columnIn(row, 0).foreign && !isText(&row)) unclear.push_back(&row);
+    if (columnIn(row, 0).foreign && known.contents[row.text(kColumnName)] != Contents::kTexts)
+      unclear.push_back(&row);
   }
+  if (unclear.empty()) return;
+  // Tells of changes by others, and through this connection.
+  const std::u16string state =
+      session_.rowsOf(u"SELECT data_version || ' ' || total_changes() FROM pragma_data_version")
+          .at(0)
+          .text(1);
+  if (state != known.state) {
+    known.state.clear();
+    // A view may have a column that can't be computed, and others that can.
+    if (succeedsQuietly([&] { readContents(table, unclear, known); }))
+      known.state = state;
+    else
+      session_.checkAsker();
+  }
+  for (TextRow* row : unclear) {
+    if (known.contents[row->text(kColumnName)] == Contents::kNumbers)
+      row->values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
+  }
+}
+
+// A text stays one, also for a prepared INSERT that fills an empty column with numbers.
+void OdbcCatalog::readContents(Name table, std::vector<TextRow*> columns, ReadColumns& known) {
+  const auto contentsOf = [&](const TextRow* row) -> Contents& {
+    return known.contents[row->text(kColumnName)];
+  };
   const auto answersTo = [&](auto question, const char16_t* limit) {
     std::u16string query;
-    for (const TextRow* row : unclear)
+    for (const TextRow* row : columns)
       query += (query.empty() ? u"SELECT " : u", ") +
                question(quotedForDatabase(row->text(kColumnName)));
-    query += u" FROM " + quotedForDatabase(table) + limit;
-    std::vector<TextRow> answers;
-    // A view may have a column that can't be computed, and others that can.
-    if (!succeedsQuietly([&] { answers = session_.rowsOf(query); })) session_.checkAsker();
-    return answers.empty() ? TextRow{std::vector<std::u16string>(unclear.size())} : answers[0];
+    const std::vector<TextRow> answers =
+        session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
+    return answers.empty() ? TextRow{std::vector<std::u16string>(columns.size())} : answers[0];
   };
 
   // A large table of texts isn't read to its end.
-  if (unclear.empty()) return;
   const TextRow first = answersTo(
       [](const std::u16string& column) { return u"typeof(" + column + u") IN ('text', 'blob')"; },
       u" LIMIT 1");
-  for (size_t i = 0; i < unclear.size(); ++i) {
-    if (first.text(i + 1) == u"1") known[unclear[i]->text(kColumnName)] = false;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (first.text(i + 1) == u"1") contentsOf(columns[i]) = Contents::kTexts;
   }
-  std::erase_if(unclear, isText);
-  if (unclear.empty()) return;
+  std::erase_if(columns, [&](const TextRow* row) { return contentsOf(row) == Contents::kTexts; });
+  if (columns.empty()) return;
   const TextRow all = answersTo(
       [](const std::u16string& column) {
         return u"MAX(CASE typeof(" + column +
@@ -191,13 +210,12 @@ void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
                u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)";
       },
       u"");
-  for (size_t i = 0; i < unclear.size(); ++i) {
-    TextRow& row = *unclear[i];
+  for (size_t i = 0; i < columns.size(); ++i) {
     const std::u16string& answer = all.text(i + 1);
-    const bool areNumbers = answer == u"0";
-    if (areNumbers) row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
-    // A text stays one, also for a prepared INSERT that fills an empty column with numbers.
-    if (!answer.empty() || !row.text(kTypeName).empty()) known[row.text(kColumnName)] = areNumbers;
+    contentsOf(columns[i]) = answer == u"0" ? Contents::kNumbers
+                             : answer.empty() && columns[i]->text(kTypeName).empty()
+                                 ? Contents::kUnknown
+                                 : Contents::kTexts;
   }
 }
 
@@ -255,7 +273,7 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   std::vector<CatalogColumn> columns = engineColumns(handle);
   // The driver still takes them for texts.
   std::erase_if(columns, [&](const CatalogColumn& column) {
-    return holdsNumbers_[std::u16string(table)].contains(column.name);
+    return readColumns_[std::u16string(table)].contents.contains(column.name);
   });
   return columns;
 }

@@ -27,13 +27,20 @@ class OdbcCatalog {
   std::vector<CatalogColumn> procedureColumns(Name procedure);
 
  private:
+  // What `findNumbers` knows of a table, and the database's state then.
+  enum class Contents { kUnknown, kTexts, kNumbers };
+  struct ReadColumns {
+    std::u16string state;
+    std::map<std::u16string, Contents> contents;
+  };
+
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
   void findNumbers(Name table, std::vector<TextRow>& rows);
+  void readContents(Name table, std::vector<TextRow*> columns, ReadColumns& known);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;
-  // What `findNumbers` has found, by table and column.
-  std::map<std::u16string, std::map<std::u16string, bool>> holdsNumbers_;
+  std::map<std::u16string, ReadColumns> readColumns_;
 };
 
 }  // namespace engine
