@@ -379,8 +379,11 @@ bool Target::namesCollationOf(const Value& text) const {
 bool Target::canGroup(SqlStmtNode& query) {
   if (query.groupBy.find([&](SqlValExp* key) { return !canCompare(meaningOf(*key, query)); }))
     return false;
+  // SQLite would tell the texts of 0.0, -0.0 and the integer 0 apart.
+  const bool comparesTextsOfNumbers = !dialect().beforeFloating.empty();
   if (query.distinct && query.selectList.find([&](SqlValExp* item) {
-        return !isFixed(*item) && !canCompare(*item);
+        return (!isFixed(*item) && !canCompare(*item)) ||
+               (comparesTextsOfNumbers && isFloating(item->resultType.code));
       })) {
     return false;
   }

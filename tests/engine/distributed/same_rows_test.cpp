@@ -229,8 +229,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
              "INSERT INTO tags VALUES (ARRAY[repeat('a', 300)])"});
   servers().execute(
       "lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
-               "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)", "CREATE TABLE clock (ms INTEGER)",
-               "INSERT INTO clock VALUES (1700000000000)",
+               "INSERT INTO loose VALUES (5, 9.5), (6, 10.5), (5.0, NULL)",
+               "CREATE TABLE clock (ms INTEGER)", "INSERT INTO clock VALUES (1700000000000)",
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
@@ -269,8 +269,10 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("0.67|1.123456789|1.25|4294967295"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
-  EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
+  EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5' ORDER BY 1"),
+              ElementsAre("NULL", "9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
+  EXPECT_THAT(rows("SELECT DISTINCT untyped FROM loose ORDER BY 1"), ElementsAre("5", "6"));
   for (const char* table : {"price FROM sales WHERE price", "total FROM sums WHERE total"}) {
     EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
                 ElementsAre("E|200", "S|1000"));
