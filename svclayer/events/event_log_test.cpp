@@ -288,8 +288,11 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
 
   platform::File output = platform::File::open(path, O_RDWR | O_TRUNC);
   output.write("what a script has said\n");
-  EXPECT_THAT(exported(7, false, "/dev/fd/" + std::to_string(output.descriptor())),
+  const std::string descriptor = "/dev/fd/" + std::to_string(output.descriptor());
+  EXPECT_THAT(exported(7, false, descriptor),
               testing::StartsWith("what a script has said\nEvent Id,"));
+  EXPECT_THAT(exported(kBREVLOG_EXPORT_VALID_XML, false, descriptor),
+              HasSubstr("<!DOCTYPE EventTrace [\n<!ELEMENT EventTrace "));
 }
 
 TEST_F(EventLog, AnExportGoesToNoPipeOfOursByAStrangersLink) {

@@ -161,7 +161,10 @@ int writing(ERRLIB_ErrorStack* errors, const char* call, BREMDM_Message message,
 
 void BREVLOG_Export_XmlHeader(BREVLOG_Export& to) {
   to.text += "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
-  if (to.format == kBREVLOG_EXPORT_VALID_XML) {
+  if (to.format == kBREVLOG_EXPORT_VALID_XML && !to.successor) {
+    // Standard output and a device have no folder for the other file.
+    to.text.append("<!DOCTYPE EventTrace [\n").append(kDocumentType).append("]>\n");
+  } else if (to.format == kBREVLOG_EXPORT_VALID_XML) {
     const std::string path = platform::joinPath(platform::folderOf(to.path), kDocumentTypeFile);
     if (!platform::pathExists(path)) platform::replaceFile(path, kDocumentType);
     to.text.append("<!DOCTYPE EventTrace SYSTEM \"").append(kDocumentTypeFile).append("\">\n");
