@@ -102,6 +102,7 @@ File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
   File file = openPlace(place, (flags & ~O_TRUNC) | O_NOFOLLOW | O_NONBLOCK, permissions);
   if (!file) return file;
   const FileStatus status = FileStatus::of(file.descriptor());
+  if (!status) return {};  // a file server has deleted it since
   if (!status.isRegular() || !isGood(file, status)) return refusal();
   return flags & O_TRUNC && ftruncate(file.descriptor(), 0) != 0 ? File() : std::move(file);
 }

@@ -28,11 +28,16 @@ void syncing(const std::function<void()>& work) {
 }
 
 platform::File RecordFile::open(const FolderLock& lock, int flags) const {
-  lock.lookUpAnew(path);
+  constexpr int kMostTries = 10;
   const auto tryOpen = [&](std::string_view each) {
     return platform::tryOpenBeneath(folder, each.substr(folder.size()), flags);
   };
-  platform::File opened = tryOpen(path);
+  platform::File opened;
+  // Another machine may replace it between two steps of opening it.
+  for (int tries = 0; !opened && tries < kMostTries && (tries == 0 || errno == ESTALE); ++tries) {
+    lock.lookUpAnew(path);
+    opened = tryOpen(path);
+  }
   // While another machine replaces it, it may have only its second name, which that will need.
   if (!opened && errno == ENOENT) opened = tryOpen(platform::spareNameOf(path));
   if (!opened && errno == ENOENT) opened = tryOpen(path);
@@ -50,6 +55,11 @@ void RecordFile::failToOpen() const {
 }
 
 void RecordFile::failToRead(int code) const {
+  if (code == ESTALE)
+    failWithText(Message::General,
+                 formatted("Another machine has replaced the file <%s> while it was being read. "
+                           "Try again.",
+                           path));
   if (systemTable) fail(Message::DamagedFile, systemTable, code);
   failWithText(Message::General, "csv_read_data_record_single() Error reading record.\n");
 }
