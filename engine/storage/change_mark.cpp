@@ -78,7 +78,6 @@ bool ChangeMark::tryTake() {
                   "to write the file <%s> there: %s",
                   folder_.path(), kMarkFile, cause));
   }
-  confirmed_ = platform::BootClock::now();
   asleep_ = platform::BootClock::asleep();
   if (changeRecordLock(file, F_WRLCK)) {
     unshared_.emplace(file.descriptor());
@@ -110,8 +109,8 @@ bool ChangeMark::isClaimed() const {
 
 void ChangeMark::confirm(const std::string& file) {
   if (!claim_ && isClaimed()) claim_.emplace(path(), folder_);
-  const auto now = platform::BootClock::now();
-  if (!claim_ && (!file_ || !isOnNetwork_ || now < confirmed_ + kShortestLease)) return;
+  if (!claim_ && (!file_ || !isOnNetwork_)) return;
+  // The server is asked each time: no clock of a virtual machine tells that it was stopped.
   if (claim_ ? !claim_->confirm(file)
              : platform::BootClock::asleep() > asleep_ + kShortestLease ||
                    !platform::hasKeptLock(file_))
@@ -119,7 +118,6 @@ void ChangeMark::confirm(const std::string& file) {
                  formatted("This machine has slept, or lost touch with the file server, while it "
                            "changed the folder <%s>. Try again.",
                            folder_.path()));
-  confirmed_ = now;
 }
 
 void ChangeMark::leave() {

@@ -48,7 +48,6 @@ class ChangeMark {
   const bool isOnNetwork_;
   platform::File file_;  // locked
   std::optional<platform::UnsharedDescriptor> unshared_;
-  platform::BootClock::time_point confirmed_;
   platform::BootClock::duration asleep_{};  // until it was taken
   std::optional<MachineClaim> claim_;       // where the record lock isn't enough
 };

@@ -48,7 +48,7 @@ RecordAppender::~RecordAppender() {
       cutBack(opened_, originalLength_);
     } catch (const std::system_error&) {  // by a descriptor of a connection that is lost
       opened_ = file_.open(lock_, O_RDWR);
-      lock_.confirmChange(file_.name());
+      lock_.confirmChange(file_.name());  // it may be another machine's new one
       cutBack(opened_, originalLength_);
     }
   } catch (const std::system_error& error) {
@@ -119,9 +119,10 @@ void RecordAppender::writeOnOnePage() {
 }
 
 void RecordAppender::writeOpen(size_t count) {
-  // The last line comes first, so that there is one at every moment.
+  // The last line comes first, so that there is one at every moment, also on a server.
   const std::string line = openLine(originalLength_, length_ + count);
   opened_.writeAt(length_ + count, line.data(), line.size());
+  opened_.settle();
   opened_.writeAt(length_, pending_.data(), count);
   length_ += count;
   pending_.erase(0, count);

@@ -33,6 +33,7 @@ bool isServerFull = false;
 // Replaces the system's for this program and all its libraries.
 extern "C" [[gnu::visibility("default")]] int close(int file) {
   const bool refuses = isServerFull && (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+  store::isLastLineSent = true;
   if (syscall(SYS_close, file) != 0) return -1;
   if (refuses) errno = EDQUOT;
   return refuses ? -1 : 0;

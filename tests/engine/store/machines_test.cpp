@@ -39,7 +39,9 @@ std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename, beforeC
 std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
 bool hasLinks = true, isFull = false, canRename = true;
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
-bool isMistaken = false;                                   // takes every name for a file's
+std::atomic<int> writesWithoutLastLine = 0;
+std::atomic<int> openedLast = -1, deletionsLeft = 0;  // of t.csv, as soon as it is open
+bool isMistaken = false;                              // takes every name for a file's
 // Open files, as they were a moment ago; each until asked for its size. Other tests have threads.
 std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
@@ -47,6 +49,11 @@ std::string nameIn(const char* path) { return std::filesystem::path(path).filena
 
 void forgetState(const char* path) {
   if (!states.empty()) states.erase(nameIn(path));
+}
+
+// NFS neither reads nor writes by a descriptor whose lock is lost.
+bool isRefusedByServer(int file) {
+  return kindOfServer == NFS_SUPER_MAGIC && lostFiles.contains(file);
 }
 
 int showAsServer(int result, struct statfs* facts) {
@@ -97,11 +104,15 @@ extern "C" {
   return syscall(SYS_fsync, file);
 }
 [[gnu::visibility("default")]] ssize_t pwrite(int file, const void* bytes, size_t size, off_t at) {
+  if (!store::isLastLineSent) ++writesWithoutLastLine;
+  store::isLastLineSent =
+      !std::string_view(static_cast<const char*>(bytes), size).starts_with("#open");
   if (isFull) return errno = ENOSPC, -1;
   // As on a disk with sectors of that size.
   if (fcntl(file, F_GETFL) & O_DIRECT && size % 4096 != 0) return errno = EINVAL, -1;
   if (*static_cast<const char*>(bytes) == '#')  // records that don't count yet
     if (const auto work = std::exchange(beforeWrite, nullptr)) work();
+  if (isRefusedByServer(file)) return errno = EIO, -1;
   const ssize_t result = syscall(SYS_pwrite64, file, bytes, size, at);
   if (afterWrite) afterWrite();
   return result;
@@ -120,10 +131,16 @@ extern "C" {
   if (flags & AT_STATX_FORCE_SYNC && kindOfServer != FUSE_SUPER_MAGIC) forgetState(path);
   return syscall(SYS_statx, folder, path, flags, facts, status);
 }
+[[gnu::visibility("default")]] int fstat(int file, struct stat* status) {
+  if (file >= 0 && file == openedLast && deletionsLeft > 0 && deletionsLeft--)
+    return errno = ESTALE, -1;
+  return syscall(SYS_fstat, file, status);
+}
 [[gnu::visibility("default")]] ssize_t read(int file, void* bytes, size_t size) {
   return file >= 0 && takenForEmpty.at(file) ? 0 : syscall(SYS_read, file, bytes, size);
 }
 [[gnu::visibility("default")]] ssize_t pread(int file, void* bytes, size_t size, off_t at) {
+  if (isRefusedByServer(file)) return errno = EIO, -1;
   return file >= 0 && takenForEmpty.at(file) ? 0 : syscall(SYS_pread64, file, bytes, size, at);
 }
 [[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
@@ -145,6 +162,7 @@ extern "C" {
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
   const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
   forgetState(path);
+  if (nameIn(path) == "t.csv") openedLast = file;
   if (file >= 0)
     takenForEmpty.at(file) =
         !memory.empty() && (nameIn(path) == ".change" || nameIn(path) == "view.dat");
@@ -231,6 +249,17 @@ TEST(StoreOfSeveralMachines, ATableThatAnotherHasMadeAnewHasItsNewColumnsAtOnce)
       ahead = 0;
     }
   }
+}
+
+TEST(StoreOfSeveralMachines, AFileThatIsReplacedWhileItIsBeingOpenedIsOpenedAnew) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  memory = "/nothing";
+  db.execute("INSERT INTO t VALUES (1)");
+  deletionsLeft = 3;
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1"));
+  EXPECT_EQ(deletionsLeft, 0);
+  memory.clear();
 }
 
 // A kill at the wrong moment leaves it without its own name.
@@ -447,6 +476,44 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeCanBeMadeAgain) {
   EXPECT_THAT(db.rows("SELECT a FROM u"), IsEmpty());
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
+}
+
+// The clock of a virtual machine doesn't tell that it was stopped.
+TEST(StoreOfSeveralMachines, AMachineThatWasStoppedInAnInsertTakesNoRowsOfOthersBack) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("CREATE TABLE many (a INTEGER)");
+  std::string rows;
+  for (int i = 0; i < 10'000; ++i) rows += "!\"1\"\n";
+  platform::writeFile(db.folder.pathOf("many.csv"), rows);
+  db.execute("INSERT INTO t VALUES (1)");
+  memory = "/nothing";
+  beforeWrite = [&] {
+    const auto files = platform::listFolder("/proc/self/fd");
+    loseLocks();
+    std::thread([&] {
+      support::Engine engine;
+      support::Connection(engine, {.folder = db.folder.path()}).execute("INSERT INTO t VALUES (2)");
+    }).join();
+    for (const std::string& name : files)
+      if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
+  };
+  EXPECT_NE(db.refusal("INSERT INTO t SELECT a FROM many"), "");
+  lostFiles.clear();
+  memory.clear();
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
+}
+
+// Else some of its rows would stay when the machine is switched off.
+TEST(StoreOfSeveralMachines, AServerHasTheLastLineOfALongInsertBeforeItsRows) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  std::string rows;
+  for (int i = 0; i < 10'000; ++i) rows += "!\"1\"\n";
+  db.folder.write("t.csv", rows);
+  writesWithoutLastLine = 0;
+  db.execute("INSERT INTO t SELECT a FROM t");
+  EXPECT_EQ(writesWithoutLastLine, 0);
 }
 
 // A kill could come between.
