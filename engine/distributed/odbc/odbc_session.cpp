@@ -171,8 +171,11 @@ std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHST
 }
 
 std::vector<TextRow> OdbcSession::rowsOf(const std::u16string& text) {
-  return rowsAfter(
-      [&](SQLHSTMT handle) { return odbc().ExecDirectW(handle, argument(text), SQL_NTS); });
+  return rowsAfter([&](SQLHSTMT handle) {
+    return dialect->encoding == Dialect::Encoding::kUtf8
+               ? odbc().ExecDirect(handle, argument(platform::toUtf8(text)), SQL_NTS)
+               : odbc().ExecDirectW(handle, argument(text), SQL_NTS);
+  });
 }
 
 std::u16string OdbcSession::answerTo(std::string_view query) {

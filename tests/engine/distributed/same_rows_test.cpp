@@ -235,7 +235,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
                "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
-               "CREATE VIEW sums AS SELECT region, SUM(price) AS total FROM sales "
+               "CREATE VIEW sums AS SELECT region, SUM(price) AS \"𝄞\" FROM sales "
                "GROUP BY region"});
   servers().execute(
       "maria",
@@ -273,7 +273,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("NULL", "9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
   EXPECT_THAT(rows("SELECT DISTINCT untyped FROM loose ORDER BY 1"), ElementsAre("5", "6"));
-  for (const char* table : {"price FROM sales WHERE price", "total FROM sums WHERE total"}) {
+  for (const char* table : {"price FROM sales WHERE price", "\"𝄞\" FROM sums WHERE \"𝄞\""}) {
     EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
                 ElementsAre("E|200", "S|1000"));
   }
