@@ -106,6 +106,30 @@ bool keepReadersOut(int file) {
   return fsetxattr(file, kAccessListAttribute, writers.data(), writers.size(), 0) == 0;
 }
 
+std::vector<Account> writersOf(int file) {
+  constexpr uid_t kNobody = -1;
+  const FileStatus status = FileStatus::of(file);
+  if (status.st_mode & S_IWOTH) return {{kNobody, kNobody, {}}};
+  std::string list(XATTR_SIZE_MAX, '\0');
+  list.resize(
+      std::max<ssize_t>(fgetxattr(file, kAccessListAttribute, list.data(), list.size()), 0));
+  std::vector<Entry> entries = entriesIn(list);
+  if (entries.empty()) entries.push_back({.e_tag = ACL_GROUP_OBJ, .e_perm = ACL_WRITE, .e_id = 0});
+
+  std::vector<Account> groups, users;
+  for (const Entry& entry : entries) {
+    if (!(status.st_mode & S_IWGRP && entry.e_perm & ACL_WRITE)) continue;
+    const gid_t group = entry.e_tag == ACL_GROUP ? entry.e_id : status.st_gid;
+    if (entry.e_tag == ACL_USER)
+      users.push_back(accountOf(entry.e_id));
+    else if (entry.e_tag == ACL_GROUP ||
+             (entry.e_tag == ACL_GROUP_OBJ && !isPrivateGroup(group, status.st_uid)))
+      groups.push_back({kNobody, group, {group}});
+  }
+  if (users.empty()) users.push_back(accountOf(status.st_uid));
+  return groups.empty() ? users : groups;
+}
+
 bool hasRight(const Account& account, const std::string& path, int right) {
   const FileStatus file = FileStatus::of(path);
   if (!file) return false;

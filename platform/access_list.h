@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/accounts.h"
 #include "platform/file_status.h"
@@ -26,6 +27,11 @@ bool grantsNoMoreThan(std::string_view other, std::string_view list);
 
 // Takes all rights from whom the open file's list lets read but not write it. False if it has none.
 bool keepReadersOut(int file);
+
+// Who may write an open file: everybody, or the groups that may, or else the accounts that its list
+// names, or its owner. For a group stands an account that is in no other, and for everybody one
+// that is in none. Beside a group, the list may only name earlier owners.
+std::vector<Account> writersOf(int file);
 
 // Whether the account may write the file or folder, or search the folder, by its permissions and
 // its list. `right` is W_OK or X_OK, as for access(2).

@@ -14,6 +14,8 @@ struct Account {
   uid_t user;
   gid_t group;
   std::vector<gid_t> otherGroups;
+
+  bool operator==(const Account&) const = default;
 };
 
 std::optional<Account> findAccount(const std::string& name);

@@ -90,6 +90,44 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
   }
 }
 
+TEST(AccessList, TheWritersOfAFileAreItsGroupsOrElseWhomTheListNames) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kTeam = 4713,
+                     kOthers = 4714;
+  constexpr uint16_t kRead = ACL_READ, kBoth = ACL_READ | ACL_WRITE;
+  const Account team{kNoId, kTeam, {kTeam}}, others{kNoId, kOthers, {kOthers}};
+  const struct {
+    uint16_t colleague, ofTeam, ofOthers, limit, everybody;
+    std::vector<Account> writers;
+  } cases[] = {
+      {kBoth, kRead, kRead, kBoth, kRead, {{kColleague, kNoId, {}}}},
+      {kBoth, kRead, kRead, kRead, kRead, {{kOwner, kNoId, {}}}},
+      {kRead, kRead, kRead, kBoth, kRead, {{kOwner, kNoId, {}}}},
+      {kBoth, kRead, kBoth, kBoth, kRead, {others}},
+      {kRead, kBoth, kBoth, kBoth, kRead, {team, others}},
+      {kRead, kBoth, kBoth, kBoth, kBoth, {{kNoId, kNoId, {}}}},
+  };
+  const TemporaryFolder folder;
+  const std::string path = folder.write("file", "");
+  const File file = File::open(path);
+  ASSERT_EQ(chown(path.c_str(), kOwner, kTeam) + chmod(path.c_str(), 0664), 0);
+  EXPECT_EQ(writersOf(file.descriptor()), std::vector{team});
+  for (const auto& [colleague, ofTeam, ofOthers, limit, everybody, writers] : cases) {
+    const struct {
+      uint32_t version = POSIX_ACL_XATTR_VERSION;
+      posix_acl_xattr_entry entries[6];
+    } list = {.entries = {{ACL_USER_OBJ, kBoth, kNoId},
+                          {ACL_USER, colleague, kColleague},
+                          {ACL_GROUP_OBJ, ofTeam, kNoId},
+                          {ACL_GROUP, ofOthers, kOthers},
+                          {ACL_MASK, limit, kNoId},
+                          {ACL_OTHER, everybody, kNoId}}};
+    if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0)
+      GTEST_SKIP() << "This file system has no access control lists.";
+    EXPECT_EQ(writersOf(file.descriptor()), writers);
+  }
+}
+
 // It names all who have owned the file before. The new owner's files may have another group.
 TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <set>
 
+#include "platform/access_list.h"
 #include "platform/file.h"
 #include "platform/file_properties.h"
 #include "platform/file_status.h"
@@ -32,7 +33,7 @@ using platform::IniFile;
 
 constexpr std::chrono::seconds kPatienceWithOtherWriters(10);
 // A colleague's file with a hole of a terabyte must not fill its users' memory.
-constexpr int64_t kMostBytes = 4 << 20;
+constexpr uint64_t kMostBytes = 4 << 20;
 
 AttributeList keysOf(const BRADM_Entity& entity) {
   static constexpr uint32_t kDefinitionKeys[] = {kBREM_ATTRIB_ATTRIBUTEID, kBREM_ATTRIB_ENTITYTYPE};
@@ -208,12 +209,13 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     bool isMisled = false;
     platform::File file = platform::tryOpenChosen(path, isMisled);
     if (!file) throw std::system_error(errno, std::generic_category());
-    model.status = platform::FileStatus::of(file.descriptor());
     const bool isWrittenByOthers = !platform::isWrittenByTrusted(file);
     model.isForeign = isWrittenByOthers || isMisled;
     model.isOnlyChosen = model.isForeign && !isWrittenByOthers;
-    if (model.status.st_size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
-    std::string text(model.status.st_size, '\0');
+    if (model.isForeign) model.writers = platform::writersOf(file.descriptor());
+    const uint64_t size = file.size();
+    if (size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
+    std::string text(size, '\0');
     text.resize(file.read(text.data(), text.size()));
     model.fileText = std::make_shared<const std::string>(std::move(text));
   } catch (const std::system_error& error) {
@@ -223,7 +225,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     BREMDM_Handle same = *known;
     same.isForeign = model.isForeign;
     same.isOnlyChosen = model.isOnlyChosen;
-    same.status = model.status;
+    same.writers = model.writers;
     return same;
   }
   model.path = model.isForeign ? platform::canonicalPath(path) : platform::trustedPath(path);

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/file_status.h"
+#include "platform/accounts.h"
 #include "svclayer/config/admin_error.h"
 #include "svclayer/config/entity.h"
 
@@ -32,9 +32,9 @@ struct BREMDM_Handle {
   std::shared_ptr<const std::string> fileText;
   bool hasUnsavedChanges = false;
   // Whether others than this user and root can have written the file, or only have chosen it, and
-  // its status then. Asking for that again could tell of another file, put in its place meanwhile.
+  // who could then. Asking for that again could tell of another file, put in its place meanwhile.
   bool isForeign = false, isOnlyChosen = false;
-  platform::FileStatus status = {};
+  std::vector<platform::Account> writers;
 };
 
 // A file that is being written under another name. Nothing shows in it before it is closed.

@@ -92,8 +92,9 @@ void BREMSRVC::refresh() {
     auto fresh = std::make_shared<ServiceSettings>(
         BREMSRVC_LoadSettings(path_, name_, overrides_.value_or(AttributeList())));
     // As it mostly is when it is read once more.
-    if (*fresh->file->fileText == *settings_->file->fileText &&
-        FileStamp(fresh->file->status).rights == FileStamp(settings_->file->status).rights)
+    const BREMDM_Handle &file = *fresh->file, &known = *settings_->file;
+    if (*file.fileText == *known.fileText && file.isForeign == known.isForeign &&
+        file.isOnlyChosen == known.isOnlyChosen && file.writers == known.writers)
       return;
     BREMSRVC_HandleAuthMethods(*fresh, *mechanisms_, trace_);
     // A mask that an administrator has set outlives other changes to the file.

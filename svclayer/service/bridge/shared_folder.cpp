@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/access_list.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
@@ -19,19 +21,16 @@ platform::File openSharedFolder(const Settings& dataSource, const std::string& f
   platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
   if (!opened) failForFolder(dataSource, folder);
   const std::string place = platform::pathOfDescriptor(opened.descriptor());
-  constexpr uid_t kNobody = -1;
-  const platform::FileStatus& file = dataSource.model().status;
-  const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
-                                   : file.st_mode & S_IWGRP
-                                       ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
-                                       : platform::accountOf(file.st_uid);
   const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
                          platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
   // Who has only chosen the file leads nobody away from it.
   const std::string home = platform::withTrailingSlash(dataSource.model().folder);
-  const bool isHisToo = dataSource.model().isOnlyChosen
-                            ? platform::canonicalPath(place).starts_with(home)
-                            : platform::hasRight(writer, place, W_OK);
+  const bool isHisToo =
+      dataSource.model().isOnlyChosen
+          ? platform::canonicalPath(place).starts_with(home)
+          : std::ranges::all_of(dataSource.model().writers, [&](const platform::Account& writer) {
+              return platform::hasRight(writer, place, W_OK);
+            });
   if (mayChange && !isHisToo)
     BREMERROR_Raise(message::kFaultyConfiguration,
                     path + ": others than you and root can write this file or choose it, but not " +
