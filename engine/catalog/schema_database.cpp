@@ -140,7 +140,7 @@ bool isSame(DamStmt& statement, BoundDefinition& bound, const FileStamp& columns
   XmTree tree;
   Lookup lookup(statement, tree);
   if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint) return false;
-  bound.stamp = columnsStamp(statement.connection);
+  bound.stamp = columns;  // from before the reading, during which another machine may change it
   return true;
 }
 

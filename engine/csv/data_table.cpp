@@ -93,9 +93,10 @@ void DataTable::openAll(const std::map<std::string, DataTable>& tables, StoreVie
   }
   const FolderLock lock(folder(), FolderLock::kRead, &statement_);
   for (const auto& [path, table] : tables) {
-    const platform::FileStamp columns = requireSameDefinition(statement_, table.table_.name);
+    requireSameDefinition(statement_, table.table_.name);
     const auto records = std::make_shared<OpenRecords>(lock, table.file_);
-    records->columns = columns;
+    // Once more, since a reader's lock doesn't keep other machines out.
+    records->columns = requireSameDefinition(statement_, table.table_.name);
     memory.remember(records);
     view.files[path] = records;
   }

@@ -45,6 +45,8 @@ bool isMistaken = false;                              // takes every name for a 
 // Open files, as they were a moment ago; each until asked for its size. Other tests have threads.
 std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
+std::function<void()> beforeOpen;  // of t.csv
+
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
 void forgetState(const char* path) {
@@ -157,6 +159,7 @@ extern "C" {
   va_start(rest, flags);
   const mode_t mode = va_arg(rest, mode_t);
   va_end(rest);
+  if (beforeOpen && nameIn(path) == "t.csv") std::exchange(beforeOpen, nullptr)();
   const std::string remembered = memory + "/" + nameIn(path);
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
@@ -259,6 +262,27 @@ TEST(StoreOfSeveralMachines, AFileThatIsReplacedWhileItIsBeingOpenedIsOpenedAnew
   deletionsLeft = 3;
   EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1"));
   EXPECT_EQ(deletionsLeft, 0);
+  memory.clear();
+}
+
+// A reader's lock doesn't keep other machines out.
+TEST(StoreOfSeveralMachines, ATableThatIsMadeAnewJustBeforeItIsOpenedIsReadByItsNewColumns) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER, b INTEGER)");
+  memory = "/nothing";
+  beforeOpen = [&] {
+    loseLocks();
+    memory.clear();
+    std::thread([&] {
+      support::Engine engine;
+      support::Connection another(engine, {.folder = db.folder.path()});
+      another.execute("DROP TABLE t");
+      another.execute("CREATE TABLE t (b INTEGER, a INTEGER)");
+      another.execute("INSERT INTO t VALUES (2, 1)");
+    }).join();
+    memory = "/nothing";
+  };
+  EXPECT_THAT(db.rows("SELECT a, b FROM t"), ElementsAre("1|2"));
   memory.clear();
 }
 
