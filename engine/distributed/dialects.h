@@ -95,8 +95,8 @@ struct Dialect {
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes the one of that name, in quotes, that schema
-  // Then a bare name may still mean a table of another, if its own is gone. So tables are written
-  // with that schema.
+  // A bare name may also mean a temporary table, or one of another schema if its own is gone. So
+  // tables are written with that schema.
   bool findsOtherSchemas = false;
   // Tell which columns of a table get their numbers from the database: a field that its driver adds
   // to SQLColumns, or a query. Otherwise a text is prepared, which here would wait, past a time-out

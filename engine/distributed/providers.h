@@ -87,6 +87,8 @@ class DamDbIpInterface {
   virtual const Dialect& dialect() const = 0;
   // Whether a text that it is sent may have any character.
   virtual bool takesAllTexts() const { return true; }
+  // That of its tables, as far as it is known.
+  virtual std::u16string schema() const { return {}; }
 
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;

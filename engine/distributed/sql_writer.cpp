@@ -61,8 +61,9 @@ std::u16string quotedForDatabase(std::u16string_view name) {
 std::u16string fullName(const DamDqpDatabase& database, const Location& location) {
   std::u16string name;
   if (database.settings.bUseTableQualifier) name += quotedForDatabase(location.database) + u'.';
-  if (database.settings.bUseTableOwner && !location.owner.empty())
-    name += quotedForDatabase(location.owner) + u'.';
+  const std::u16string owner =
+      location.owner.empty() ? database.provider->schema() : location.owner;
+  if (database.settings.bUseTableOwner && !owner.empty()) name += quotedForDatabase(owner) + u'.';
   return name + quotedForDatabase(location.name);
 }
 

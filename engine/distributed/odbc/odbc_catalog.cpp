@@ -74,8 +74,10 @@ std::vector<TextRow> catalogRows(OdbcSession& session, Name name, Function funct
 }
 
 // Its result shows the table's columns.
-std::u16string queryWithoutRows(Name table) {
-  return u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
+std::u16string queryWithoutRows(const OdbcSession& session, Name table) {
+  const std::u16string schema =
+      session.dialect->findsOtherSchemas ? quotedForDatabase(session.schema) + u'.' : u"";
+  return u"SELECT * FROM " + schema + quotedForDatabase(table) + u" WHERE 1 = 0";
 }
 
 }  // namespace
@@ -134,7 +136,7 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   };
   if (session_.dialect->storesAnything || std::ranges::none_of(rows, lacksSize)) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-  const std::u16string query = queryWithoutRows(table);
+  const std::u16string query = queryWithoutRows(session_, table);
   const auto ask = [&] { return odbc().ExecDirectW(handle, argument(query), SQL_NTS); };
   if (!SQL_SUCCEEDED(session_.describing(handle, ask))) return;
   for (const DescribedColumn& column : describedColumns(handle)) {
@@ -232,7 +234,7 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
     return;
   }
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-  const std::u16string query = queryWithoutRows(table);
+  const std::u16string query = queryWithoutRows(session_, table);
   SQLSMALLINT count = 0;
   const auto ask = [&] {
     const SQLRETURN status = session_.prepare(handle, query);
@@ -251,7 +253,7 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
 // Prepared only, it takes no lock that would outlast it.
 std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name table) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-  const std::u16string query = queryWithoutRows(table);
+  const std::u16string query = queryWithoutRows(session_, table);
   const auto prepareQuery = [&] {
     SQLSMALLINT count;
     SQLRETURN status = session_.prepare(handle, query);

@@ -17,6 +17,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
   const Dialect& dialect() const override { return *session_.dialect; }
   bool takesAllTexts() const override { return session_.takesAllTexts; }
+  std::u16string schema() const override { return session_.schema; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
     changes_.endOpenTransaction();

@@ -236,21 +236,24 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
 }
 
 TEST_F(Distributed, AnotherSchemaServesTriggersButNeverAStatement) {
-  servers().execute(
-      "pg",
-      {"CREATE SCHEMA sales", "CREATE TABLE sales.t (a INTEGER)", "CREATE TABLE t (a INTEGER)",
-       "INSERT INTO t VALUES (1)", "CREATE TABLE log (a INTEGER)",
-       "CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS "
-       "'BEGIN INSERT INTO log VALUES (NEW.a); RETURN NEW; END'",
-       "CREATE TRIGGER noted AFTER INSERT ON sales.t FOR EACH ROW EXECUTE FUNCTION note()"});
-  connect("[Database pg]\nConnect=" + servers().connectString("pg") + "\nSchema=sales\n");
-  EXPECT_EQ(connection->execute("INSERT INTO t VALUES (2)"), 1);
-  EXPECT_THAT(rows("SELECT a FROM t"), ElementsAre("2"));
-  servers().execute("pg", {"DROP SCHEMA sales CASCADE"});
-  EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("does not exist"));
-  EXPECT_THAT(errorOf("DELETE FROM t"), HasSubstr("does not exist"));
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (1)",
+                           "CREATE TABLE log (a INTEGER)",
+                           "CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS "
+                           "'BEGIN INSERT INTO log VALUES (NEW.a); RETURN NEW; END'"});
+  for (const char* setting : {"\nSchema=sales", ";ConnSettings=SET search_path TO sales,public"}) {
+    SCOPED_TRACE(setting);
+    servers().execute("pg", {"CREATE SCHEMA sales", "CREATE TABLE sales.t (a INTEGER)",
+                             "CREATE TRIGGER noted AFTER INSERT ON sales.t "
+                             "FOR EACH ROW EXECUTE FUNCTION note()"});
+    connect("[Database pg]\nConnect=" + servers().connectString("pg") + setting + "\n");
+    EXPECT_EQ(connection->execute("INSERT INTO t VALUES (2)"), 1);
+    EXPECT_THAT(rows("SELECT a FROM t"), ElementsAre("2"));
+    servers().execute("pg", {"DROP SCHEMA sales CASCADE"});
+    EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("does not exist"));
+    EXPECT_THAT(errorOf("DELETE FROM t"), HasSubstr("does not exist"));
+  }
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT t.a, log.a FROM t, log"), ElementsAre("1|2"));
+  EXPECT_THAT(rows("SELECT t.a, log.a FROM t, log"), ElementsAre("1|2", "1|2"));
 }
 
 // Their drivers take a result that another statement has ended for one that has given all its rows.

@@ -35,7 +35,7 @@ TEST_F(Sent, AQueryOnOneDatabaseIsOneText) {
               "GROUP BY r HAVING COUNT(*) > 0 ORDER BY 2 DESC"),
       ElementsAre(
           R"(Query(Pushdown Mode:select-list:order-by) to database:pg: SELECT "a"."r", (MAX ( "a"."k" ) - MIN ( "a"."k" )) )"
-          R"(FROM "a" WHERE ( "a"."k" IN (SELECT "b"."k" FROM "b" WHERE ( "b"."k" < ("a"."k" + 1) )) ) )"
+          R"(FROM "public"."a" WHERE ( "a"."k" IN (SELECT "b"."k" FROM "public"."b" WHERE ( "b"."k" < ("a"."k" + 1) )) ) )"
           R"(GROUP BY "a"."r" HAVING ( COUNT (*) > 0 ) ORDER BY 2 DESC NULLS LAST)"));
   textsDuring([&] {
     EXPECT_THAT(rows("SELECT MAX(k) - MIN(k) FROM a"), ElementsAre("3"));
@@ -61,10 +61,10 @@ TEST_F(Sent, WithoutPushdownOnlyColumnsAreFetched) {
 
 TEST_F(Sent, EachJoinSyntax) {
   const char* const expected[] = {
-      R"("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" ) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ))",
+      R"("public"."a" LEFT OUTER JOIN "public"."b" ON ( "b"."k" = "a"."k" ) LEFT OUTER JOIN "public"."b" "c" ON ( "c"."k" > "b"."k" ))",
       nullptr,
-      R"({OJ ("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ) })",
-      R"(("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ))"};
+      R"({OJ ("public"."a" LEFT OUTER JOIN "public"."b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "public"."b" "c" ON ( "c"."k" > "b"."k" ) })",
+      R"(("public"."a" LEFT OUTER JOIN "public"."b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "public"."b" "c" ON ( "c"."k" > "b"."k" ))"};
   const std::string sql = "SELECT a.k FROM a LEFT JOIN b ON a.k = b.k LEFT JOIN b c ON b.k < c.k";
   for (const int syntax : {1, 3, 4}) {
     connectWithDumps(servers().sections("SqlSyntaxType=" + std::to_string(syntax)));
@@ -75,7 +75,7 @@ TEST_F(Sent, EachJoinSyntax) {
   EXPECT_THAT(
       textsDuring([&] { errorOf(sql); }),
       ElementsAre(EndsWith(
-          R"(FROM "a", "b", "b" "c" WHERE ( "a"."k" = "b"."k" (+) ) AND ( "b"."k" < "c"."k" (+) ))")));
+          R"(FROM "public"."a", "public"."b", "public"."b" "c" WHERE ( "a"."k" = "b"."k" (+) ) AND ( "b"."k" < "c"."k" (+) ))")));
   textsDuring([&] { EXPECT_THAT(rows("SELECT r FROM a JOIN b ON a.k = b.k"), ElementsAre("N")); });
 }
 
@@ -125,8 +125,8 @@ TEST_F(Sent, TablesThatAnotherDatabasesRowsLinkAreReadOneByOne) {
   const std::string join = "SELECT a.r FROM o, a, b WHERE a.k = o.k AND ";
   for (const std::string pair : {"b.k = o.k", "b.k = o.k AND b.k = a.k"}) {
     EXPECT_THAT(textsOf(join + pair),
-                ElementsAre(HasSubstr("database:lite"), HasSubstr(R"(FROM "a" WHERE)"),
-                            HasSubstr(R"(FROM "b" WHERE)")));
+                ElementsAre(HasSubstr("database:lite"), HasSubstr(R"(FROM "public"."a" WHERE)"),
+                            HasSubstr(R"(FROM "public"."b" WHERE)")));
     textsDuring([&] { EXPECT_THAT(rows(join + pair), ElementsAre("N")); });
   }
   EXPECT_THAT(textsOf(join + "b.k = a.k"), testing::SizeIs(2));
