@@ -218,6 +218,29 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
 }
 
+std::vector<SqlColNode*> DistributedConnection::oddDatesIn(SqlStmtNode& query) {
+  const DescribingTables describing(*query.hstmt);
+  std::vector<SqlNode*> roots;
+  for (SqlCond* cond : nodesOf<SqlCond>(&query)) roots.push_back(cond);
+  for (SqlStmtNode* each : nodesOf<SqlStmtNode>(&query)) {
+    roots.insert(roots.end(), {&each->groupBy, &each->orderBy});
+    if (each->distinct || hasSetFunction(&each->selectList)) roots.push_back(&each->selectList);
+  }
+  std::vector<SqlColNode*> found;
+  for (SqlNode* root : roots) {
+    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement)) {
+      const TableLocation* const location = column->table ? column->table->location : nullptr;
+      if (!location || column->type.code != SQL_DATE || !(column->operatorSupport & kOpEqual))
+        continue;
+      DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
+      if (provider.dialect().storesAnything &&
+          provider.hasOddDates(location->name, std::u16string(column->name)))
+        found.push_back(column);
+    }
+  }
+  return found;
+}
+
 std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
@@ -230,6 +253,9 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
         changed)
       return location->name;
   }
+  std::vector<SqlColNode*> odd;
+  if (succeedsQuietly([&] { odd = oddDatesIn(query); }) && !odd.empty())
+    return odd.front()->table->location->name;
   return {};
 }
 

@@ -162,11 +162,7 @@ void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
       unclear.push_back(&row);
   }
   if (unclear.empty()) return;
-  // Tells of changes by others, and through this connection.
-  const std::u16string state =
-      session_.rowsOf(u"SELECT data_version || ' ' || total_changes() FROM pragma_data_version")
-          .at(0)
-          .text(1);
+  const std::u16string state = stateOfData();
   if (state != known.state) {
     known.state.clear();
     // A view may have a column that can't be computed, and others that can.
@@ -219,6 +215,31 @@ void OdbcCatalog::readContents(Name table, std::vector<TextRow*> columns, ReadCo
                                  ? Contents::kUnknown
                                  : Contents::kTexts;
   }
+}
+
+// SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which the
+// engine reads as 2024-02-29.
+bool OdbcCatalog::hasOddDates(Name table, Name column) {
+  constexpr int64_t kMillisecondsBelieved = 5000;
+  ReadDates& known = readDates_[{table, column}];
+  if (coarseMilliseconds() < known.believedUntil) return known.areOdd;
+  const std::u16string state = stateOfData();
+  if (state != known.state) {
+    const std::u16string date = quotedForDatabase(column);
+    const std::u16string query = u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + date +
+                                 u" NOT LIKE '____-__-__' LIMIT 1";
+    known.areOdd = !session_.rowsOf(query).empty();
+    known.state = state;
+  }
+  known.believedUntil = coarseMilliseconds() + kMillisecondsBelieved;
+  return known.areOdd;
+}
+
+// Another one after each change, by others or through this connection.
+std::u16string OdbcCatalog::stateOfData() {
+  return session_.rowsOf(u"SELECT data_version || ' ' || total_changes() FROM pragma_data_version")
+      .at(0)
+      .text(1);
 }
 
 // SQLColumns mostly doesn't say which column gets its numbers from the database.

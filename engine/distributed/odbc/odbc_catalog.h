@@ -20,6 +20,7 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
+  bool hasOddDates(Name table, Name column);
   std::vector<CatalogIndexColumn> indexes(Name table);
   std::vector<CatalogKeyColumn> primaryKey(Name table);
   std::vector<CatalogKeyColumn> foreignKeys(Name table, bool ofReferringTable);
@@ -37,10 +38,17 @@ class OdbcCatalog {
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
   void findNumbers(Name table, std::vector<TextRow>& rows);
   void readContents(Name table, std::vector<TextRow*> columns, ReadColumns& known);
+  std::u16string stateOfData();
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;
   std::map<std::u16string, ReadColumns> readColumns_;
+  struct ReadDates {
+    std::u16string state;
+    bool areOdd = false;
+    int64_t believedUntil = 0;
+  };
+  std::map<std::pair<std::u16string, std::u16string>, ReadDates> readDates_;
 };
 
 }  // namespace engine

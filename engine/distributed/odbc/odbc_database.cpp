@@ -37,6 +37,9 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
     return catalog().typesOfColumns(owner, table);
   }
+  bool hasOddDates(Name table, Name column) override {
+    return catalog().hasOddDates(table, column);
+  }
   std::vector<CatalogIndexColumn> indexes(Name table) override { return catalog().indexes(table); }
   std::vector<CatalogKeyColumn> primaryKey(Name table) override {
     return catalog().primaryKey(table);
