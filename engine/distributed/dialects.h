@@ -106,6 +106,8 @@ struct Dialect {
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;
+  // A query whose answer is 1 if a procedure has left a transaction open, or autocommit off.
+  std::string_view askOpenTransaction;
   // Sent if the session refuses texts after a cancelled statement. As a cancel is repeated, it may
   // also hit the ROLLBACK that the driver sends then, and nothing else would end that.
   std::string_view endCancelled;

@@ -101,7 +101,7 @@ class RemoteCall final : public Execution, private RowSink {
       currentErrors().resize(knownErrors);
       succeeds([&] { statement_.checkCancelAndTimeout(); });
       currentErrors().at(knownErrors).text +=
-          " (It came too late: what the procedure has changed stays so.)";
+          " (It came too late: what the procedure has committed stays so.)";
       throw;
     }
   }

@@ -20,6 +20,7 @@ class OdbcResult final : public DatabaseResult {
       : session_(session),
         owner_(call.statement()),
         isOfProcedure_(call.node().procedure),
+        isOpenCall_(isOfProcedure_ && !session.dialect->askOpenTransaction.empty()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
         parameters_(handle_, call.parameters, *session.dialect) {
     const auto execute = [&] {
@@ -40,6 +41,12 @@ class OdbcResult final : public DatabaseResult {
   }
 
   ~OdbcResult() override {
+    // A procedure runs to its end, also if nobody wants its further results.
+    if (isOpenCall_)
+      succeedsQuietly([&] {
+        while (nextResultSet()) continue;
+      });
+    undoCall();  // if that has failed
     session_.openCursors -= isCursor_;
     session_.mayBeInTransaction &= session_.openCursors > 0;
   }
@@ -85,6 +92,7 @@ class OdbcResult final : public DatabaseResult {
       isLastWithColumns = false;
     }
     if (isLastWithColumns && session_.dialect->listsWarnings) failAsCut();
+    endCall("COMMIT");
     return false;
   }
 
@@ -125,8 +133,34 @@ class OdbcResult final : public DatabaseResult {
     for (const TextRow& row : session_.rowsOf(u"SHOW WARNINGS")) {
       if (row.text(kLevel) == u"Error") reason = row.text(kMessage);
     }
+    undoCall();
     addErrorWithState("HY000", formatted("Database %ls: %ls", session_.database, reason));
     throw Failure{};
+  }
+
+  // A procedure may leave its own transaction open, above all if it fails there. The next change
+  // would commit that, or a disconnect undo it.
+  void endCall(const std::string& text) {
+    if (!std::exchange(isOpenCall_, false)) return;
+    bool isOpen = true;
+    const bool isKnown = succeedsQuietly([&] {
+      const std::u16string question = platform::toUtf16(session_.dialect->askOpenTransaction);
+      isOpen = session_.rowsOf(question).at(0).text(1) == u"1";
+    });
+    if (!isOpen) return;
+    const auto end = [&] {
+      for (const std::string& each : {text, std::string("SET autocommit = 1")}) {
+        const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+        handle.check(odbc().ExecDirect(handle, argument(each), SQL_NTS), true);
+      }
+    };
+    if (isKnown) return end();
+    succeedsQuietly(end);  // if the connection is lost only now, the call has succeeded
+  }
+  void undoCall() {
+    if (!isOpenCall_) return;
+    odbc().FreeStmt(handle_, SQL_CLOSE);  // after a cancel the driver may still wait for results
+    succeedsQuietly([&] { endCall("ROLLBACK"); });
   }
 
   template <class Call>
@@ -137,14 +171,19 @@ class OdbcResult final : public DatabaseResult {
   // For a call that runs a statement, or the next one of a procedure.
   template <class HasEffect, class Call>
   bool runStatement(HasEffect hasEffect, Call call) {
-    const SQLRETURN status = session_.lockWait.run(
-        handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
-    const bool done = handle_.check(status, isOfProcedure_);
-    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
-      const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
-      if (!hasEffect()) handle_.fail(warnings);
+    try {
+      const SQLRETURN status = session_.lockWait.run(
+          handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
+      const bool done = handle_.check(status, isOfProcedure_);
+      if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
+        const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
+        if (!hasEffect()) handle_.fail(warnings);
+      }
+      return done;
+    } catch (const Failure&) {
+      undoCall();
+      throw;
     }
-    return done;
   }
 
   int columnCount() const { return resultColumnCount(handle_); }
@@ -265,6 +304,7 @@ class OdbcResult final : public DatabaseResult {
   OdbcSession& session_;
   DamStmt& owner_;
   const bool isOfProcedure_;
+  bool isOpenCall_;  // of a procedure that may have a transaction
   // The driver may write to these for as long as the handle lives.
   std::vector<Column> columns_;
   size_t boundCount_ = 0;  // the others are read one by one

@@ -484,6 +484,29 @@ TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
   }
 }
 
+// Otherwise the next change would commit what a procedure has begun, or a disconnect undo it.
+TEST_F(Distributed, ATransactionOfAProcedureEndsWithTheCall) {
+  servers().execute(
+      "maria",
+      {"CREATE TABLE t (a INTEGER PRIMARY KEY)",
+       "CREATE PROCEDURE fails() BEGIN START TRANSACTION; INSERT INTO t VALUES (1); "
+       "INSERT INTO t VALUES (1); COMMIT; END",
+       "CREATE PROCEDURE late() BEGIN START TRANSACTION; INSERT INTO t VALUES (2); "
+       "SELECT seq FROM seq_1_to_5000; INSERT INTO t VALUES (2); COMMIT; END",
+       "CREATE PROCEDURE leaves() BEGIN START TRANSACTION; INSERT INTO t VALUES (3); END",
+       "CREATE PROCEDURE forgets() BEGIN SET autocommit = 0; INSERT INTO t VALUES (4); END"});
+  const auto other = sqltest::openOdbc(servers().connectString("maria"));
+  connect(servers().sections());
+  EXPECT_THAT(errorOf("{CALL maria.fails()}"), HasSubstr("Duplicate"));
+  // Nobody reads so far that the call fails.
+  support::Statement(*connection, "{CALL maria.late()}").execute();
+  for (const char* call : {"{CALL maria.leaves()}", "{CALL maria.forgets()}"})
+    EXPECT_EQ(errorOf(call), "");
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("3", "4"));
+  EXPECT_EQ(connection->execute("INSERT INTO maria.t VALUES (5)"), 1);
+  EXPECT_THAT(other->run("SELECT a FROM t").values, ElementsAre("3", "4", "5"));
+}
+
 TEST_F(Distributed, AFaultyLineFailsTheConnectAndIsNamed) {
   const std::pair<const char*, const char*> cases[] = {
       {"[Database a]\nConnect=x\nSqlSyntaxType=5", "line 3: SqlSyntaxType is a number from 1 to 4"},
