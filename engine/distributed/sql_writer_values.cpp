@@ -63,6 +63,18 @@ void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
 
 void SqlWriter::written(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
+  // SQLite takes a text for 0 or counts it, such as the one that .import makes of a missing number.
+  // So that text becomes the result, which fails the fetch. Numbers are less than any text there.
+  const bool mayMeetText = target_.dialect().storesAnything &&
+                           exp.setFunctions & (kSetAvg | kSetSum | kSetCount) && exp.column() &&
+                           isNumber(exp.column()->type.code);
+  if (mayMeetText) {
+    put("CASE WHEN MAX ( ");
+    formatColumn(*exp.column());
+    put(" ) >= '' THEN MAX ( ");
+    formatColumn(*exp.column());
+    put(" ) ELSE ");
+  }
   for (const Spelling& function : kSetFunctionWords) {
     if (exp.setFunctions & function.bit)
       put(function.word, exp.setFunctions & kSetDistinct ? " ( DISTINCT " : " ( ");
@@ -89,6 +101,7 @@ void SqlWriter::written(SqlValExp& exp) {
     formatLiteral(exp.value->value);
   }
   if (exp.setFunctions) put(" )");
+  if (mayMeetText) put(" END");
 }
 
 void SqlWriter::call(const SqlScalarCall& call) {
