@@ -69,9 +69,10 @@ int awayFromStandardStreams(int descriptor) {
   return moved;
 }
 
-// A file server first asks its client, who may have to send what he has written. Callers may hold a
+// A file server first asks its client, who may have to send what he has written. If he has only
+// just opened the file, Linux's NFS server asks him again after two seconds. Callers may hold a
 // lock meanwhile.
-constexpr std::chrono::seconds kPatienceWithLeases(2);
+constexpr std::chrono::seconds kPatienceWithLeases(5);
 
 constexpr const char* kCannotRead = "Cannot read";
 constexpr const char* kCannotWrite = "Cannot write";
