@@ -96,7 +96,7 @@ class Definition {
     std::optional<TableFile> data;
     if (keepsData_) {
       const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
-      if (data.emplace(folder_, path).isBlocked() || belongsToAnother(path, name))
+      if (data.emplace(changes_.lock(), folder_, path).isBlocked() || belongsToAnother(path, name))
         refuse("Unexpected error. Datafile <%s> already exists.", path);
     }
     // First the rows that a killed CREATE or DROP may have left under this name.
@@ -114,7 +114,7 @@ class Definition {
       changes_.commit();
     } catch (...) {
       changes_.takeBack();  // first, as a table can't be without its file
-      data->undoCreate();
+      changes_.tryToCommit([&] { data->undoCreate(); });
       throw;
     }
   }
@@ -138,7 +138,8 @@ class Definition {
     const std::string path =
         ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
     std::optional<TableFile> data;
-    if (ownsFile && !belongsToAnother(path, name)) data.emplace(folder_, path).markAsDropped();
+    if (ownsFile && !belongsToAnother(path, name))
+      data.emplace(changes_.lock(), folder_, path).markAsDropped();
     try {
       changes_.commit();
     } catch (...) {
@@ -147,7 +148,7 @@ class Definition {
     }
     // The table is gone. What is left of its details goes when another gets its name.
     changes_.tryToCommit([&] { removeDetails(name, true); });
-    if (data) data->remove();
+    if (data) changes_.tryToCommit([&] { data->remove(); });
     TRACE(TM_INFORMATION, "Table '%ls' successfully dropped.", name.name);
   }
 

@@ -41,9 +41,13 @@ std::string csv_build_data_file_name(const std::string& folder, std::u16string_v
   return folder + platform::toUtf8(platform::toLower(name.append(table))) + ".csv";
 }
 
-TableFile::TableFile(const std::string& folder, const std::string& path)
-    : folder_(folder), name_(path) {
+TableFile::TableFile(const FolderLock& lock, const std::string& folder, const std::string& path)
+    : lock_(lock), folder_(folder), name_(path) {
   find();
+}
+
+void TableFile::confirmLock() const {
+  lock_.confirmChange(std::string_view(name_).substr(folder_.size()));
 }
 
 bool TableFile::isBlocked() const {
@@ -73,7 +77,9 @@ void TableFile::create() {
 
 void TableFile::undoCreate() const {
   if (isMade_) remove();
-  if (!aside_.empty()) rename(aside_.c_str(), path_.c_str());
+  if (aside_.empty()) return;
+  confirmLock();
+  rename(aside_.c_str(), path_.c_str());
 }
 
 void TableFile::markAsDropped() const {
@@ -87,6 +93,7 @@ void TableFile::remove() const {
   if (!place_) return;
   unlink(platform::spareNameOf(path_).c_str());
   platform::removeDraftOf(path_);
+  confirmLock();
   if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
   TRACE(TM_ERROR, "Error deleting file<%s>. Errno=%d()", path_, errno);
 }
@@ -100,6 +107,7 @@ void TableFile::setAside() {
   std::string name;
   for (int number = 1; name.empty() || platform::FileStatus::ofEntry(name); ++number)
     name = path_ + ".left" + std::to_string(number);
+  confirmLock();
   platform::renameFile(path_, name);
   aside_ = name;
 }

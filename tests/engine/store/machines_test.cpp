@@ -186,6 +186,19 @@ void loseLocks() {
   }
 }
 
+// Within a statement. The server then refuses what comes by the files that are open now.
+void stopWhileAnotherRuns(const Store& db, std::initializer_list<const char*> statements) {
+  const auto files = platform::listFolder("/proc/self/fd");
+  loseLocks();
+  std::thread([&] {
+    support::Engine engine;
+    support::Connection another(engine, {.folder = db.folder.path()});
+    for (const char* sql : statements) another.execute(sql);
+  }).join();
+  for (const std::string& name : files)
+    if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
+}
+
 TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) {
   const struct {
     const char *ofAnother, *ofOurs, *query;
@@ -512,20 +525,30 @@ TEST(StoreOfSeveralMachines, AMachineThatWasStoppedInAnInsertTakesNoRowsOfOthers
   platform::writeFile(db.folder.pathOf("many.csv"), rows);
   db.execute("INSERT INTO t VALUES (1)");
   memory = "/nothing";
-  beforeWrite = [&] {
-    const auto files = platform::listFolder("/proc/self/fd");
-    loseLocks();
-    std::thread([&] {
-      support::Engine engine;
-      support::Connection(engine, {.folder = db.folder.path()}).execute("INSERT INTO t VALUES (2)");
-    }).join();
-    for (const std::string& name : files)
-      if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
-  };
+  beforeWrite = [&] { stopWhileAnotherRuns(db, {"INSERT INTO t VALUES (2)"}); };
   EXPECT_NE(db.refusal("INSERT INTO t SELECT a FROM many"), "");
   lostFiles.clear();
   memory.clear();
   EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
+}
+
+TEST(StoreOfSeveralMachines, AMachineThatWasStoppedDeletesNoFileOfATableThatAnotherHasMade) {
+  for (const bool drops : {true, false}) {
+    SCOPED_TRACE(drops ? "DROP" : "CREATE");
+    Store db;
+    db.execute(drops ? "CREATE TABLE t (a INTEGER)" : "CREATE TABLE u (a INTEGER)");
+    memory = "/nothing";
+    const auto stop = [&] {
+      stopWhileAnotherRuns(db, {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (2)"});
+    };
+    // Once the table is no longer listed, or has its file.
+    beforeSync = drops ? std::function<void()>([&] { beforeSync = stop; }) : stop;
+    EXPECT_EQ(db.refusal(drops ? "DROP TABLE t" : "CREATE TABLE t (a INTEGER)") == "", drops);
+    EXPECT_FALSE(beforeSync);
+    lostFiles.clear();
+    memory.clear();
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2"));
+  }
 }
 
 // Else some of its rows would stay when the machine is switched off.
