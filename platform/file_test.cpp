@@ -63,6 +63,22 @@ TEST(File, ReplacingKeepsPermissionsAndLeavesNoDraft) {
   EXPECT_THAT(listFolder(folder.path()), ElementsAre("secret"));
 }
 
+TEST(File, AWriteProtectedFileIsNotReplacedByItsOwner) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kOwner = 4711, kColleague = 4712;
+  const TemporaryFolder folder;
+  chmod(folder.path().c_str(), 0777);
+  const std::string path = folder.write("results", "old");
+  ASSERT_EQ(chown(path.c_str(), kOwner, kOwner) + chmod(path.c_str(), 0444), 0);
+  ASSERT_EQ(seteuid(kOwner), 0);
+  EXPECT_THROW(replaceFile(path, "new"), std::system_error);
+  EXPECT_EQ(readFile(path), "old");
+  // In a folder of a team, most of a colleague's files are such.
+  ASSERT_TRUE(seteuid(0) == 0 && seteuid(kColleague) == 0);
+  EXPECT_NO_THROW(replaceFile(path, "new"));
+  ASSERT_EQ(seteuid(0), 0);
+}
+
 // Were the list lost, the group's bits, which limit the rights of all whom it names, would become
 // rights of the group.
 TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {

@@ -134,6 +134,11 @@ Successor::Successor(Place place, const std::string& like)
       firstPath_(joinPath(place.folder.path(), place.name)),
       hasRivals_(true),
       home_(std::move(place.folder)) {
+  // Taking its place asks only for the right to write the folder. But who has protected a file of
+  // his own wants to keep it.
+  if (old_ >= 0 && FileStatus::of(old_).st_uid == geteuid() &&
+      faccessat(home_.descriptor(), place.name.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+    fail(firstPath_);
   create();
 }
 
