@@ -71,7 +71,8 @@ class RemoteCall final : public Execution, private RowSink {
         [&] { fetchNextBlock(); });
   }
 
-  bool hasNextResultSet() const override { return hasNext_; }
+  // Until the rest of a result has been read, nobody knows.
+  bool hasNextResultSet() const override { return pending_ || hasNext_; }
   void skipRestOfResultSet() override {
     while (pending_) fetchNextBlock();
   }

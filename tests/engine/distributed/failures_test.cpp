@@ -485,6 +485,16 @@ TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
   }
 }
 
+TEST_F(Distributed, RowsThatNobodyReadsHideNoFurtherResultSet) {
+  servers().execute("maria",
+                    {"CREATE PROCEDURE p() BEGIN SELECT seq FROM seq_1_to_5000; SELECT 7; END"});
+  connect(servers().sections());
+  support::Statement call(*connection, "{CALL maria.p()}");
+  call.execute();
+  call.check(engine->api().LFDS_open_next_cursor(call.handle(), nullptr));
+  EXPECT_THAT(call.rows(), ElementsAre("7"));
+}
+
 // Otherwise the next change would commit what a procedure has begun, or a disconnect undo it.
 TEST_F(Distributed, ATransactionOfAProcedureEndsWithTheCall) {
   servers().execute(
