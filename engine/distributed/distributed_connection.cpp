@@ -5,6 +5,7 @@
 #include "engine/distributed/changes.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/remote_reader.h"
+#include "engine/distributed/target.h"
 #include "engine/distributed/translation.h"
 #include "engine/provider/table_run.h"
 #include "engine/tree/walk.h"
@@ -223,7 +224,8 @@ std::vector<SqlColNode*> DistributedConnection::oddDatesIn(SqlStmtNode& query) {
   std::vector<SqlNode*> roots;
   for (SqlCond* cond : nodesOf<SqlCond>(&query)) roots.push_back(cond);
   for (SqlStmtNode* each : nodesOf<SqlStmtNode>(&query)) {
-    roots.insert(roots.end(), {&each->groupBy, &each->orderBy});
+    for (SqlValExpList* keys : {&each->groupBy, &each->orderBy})
+      for (SqlValExp* key : *keys) roots.push_back(&meaningOf(*key, *each));
     if (each->distinct || hasSetFunction(&each->selectList)) roots.push_back(&each->selectList);
   }
   std::vector<SqlColNode*> found;

@@ -234,8 +234,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
-               "CREATE TABLE visits (day DATE)",
-               "INSERT INTO visits VALUES ('2024-02-29'), ('2024-02-29 00:00:00'), ('2024-03-01')",
+               "CREATE TABLE visits (day DATE, k INTEGER)",
+               "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
+               "('2024-03-01', 0)",
                "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
                "CREATE VIEW sums AS SELECT region, SUM(price) AS \"𝄞\" FROM sales "
                "GROUP BY region"});
@@ -281,6 +282,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   }
   const std::string onDay = " FROM visits WHERE day <= {d '2024-02-29'}";
   EXPECT_THAT(rows("SELECT day, COUNT(*)" + onDay + " GROUP BY day"), ElementsAre("2024-02-29|2"));
+  EXPECT_THAT(rows("SELECT day, k FROM visits ORDER BY 1, 2"),
+              ElementsAre("2024-02-29|1", "2024-02-29|2", "2024-03-01|0"));
   EXPECT_THAT(rows("SELECT DISTINCT day FROM visits"), testing::SizeIs(2));
   EXPECT_THAT(errorOf("DELETE" + onDay), testing::HasSubstr("WHERE clause"));
   EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
