@@ -314,6 +314,7 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put("( ");
   if (exp.cond) {
     formatDatabaseQueryCondition(*exp.cond);
+    leaveOutEmptyTexts(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
     if (exp.type != SqlLogicType::kOr || !isInList(operands)) {
@@ -323,6 +324,21 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
     }
   }
   put(" )");
+}
+
+// SQLite's .import stores an empty text for a missing number, and that is greater than any number.
+void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
+  if (!target_.dialect().storesAnything || cond.op == kOpEqual ||
+      !(cond.op & (kOpComparison | kOpBetween)) || rangeOf(cond) || target_.isDecided(cond))
+    return;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (!operand || !operand->column() || operand->setFunctions ||
+        !isNumber(operand->column()->type.code) || !target_.isOwn(*operand->column()))
+      continue;
+    put(" AND +");  // which leaves the choice of an index to the condition
+    formatColumn(*operand->column());
+    put(" <> ''");
+  }
 }
 
 void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) {

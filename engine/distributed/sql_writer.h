@@ -60,6 +60,7 @@ class SqlWriter {
   bool isInList(std::span<SqlLogicExp* const> alternatives);
   void inList(std::span<SqlLogicExp* const> alternatives);
   void formatDatabaseQueryCondition(const SqlCond& cond);
+  void leaveOutEmptyTexts(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values);
