@@ -115,19 +115,20 @@ std::vector<Account> writersOf(int file) {
       std::max<ssize_t>(fgetxattr(file, kAccessListAttribute, list.data(), list.size()), 0));
   std::vector<Entry> entries = entriesIn(list);
   if (entries.empty()) entries.push_back({.e_tag = ACL_GROUP_OBJ, .e_perm = ACL_WRITE, .e_id = 0});
+  std::erase_if(entries, [&](const Entry& entry) {
+    return !(status.st_mode & S_IWGRP && entry.e_perm & ACL_WRITE);
+  });
 
-  std::vector<Account> groups, users;
+  // The owner can name anybody in the list, also whom he wants to mislead. So it replaces nobody.
+  const auto ofGroup = [](gid_t group) { return Account{kNobody, group, {group}}; };
+  const bool isOfGroup = std::ranges::count(entries, ACL_GROUP_OBJ, &Entry::e_tag) > 0 &&
+                         !isPrivateGroup(status.st_gid, status.st_uid);
+  std::vector<Account> writers{isOfGroup ? ofGroup(status.st_gid) : accountOf(status.st_uid)};
   for (const Entry& entry : entries) {
-    if (!(status.st_mode & S_IWGRP && entry.e_perm & ACL_WRITE)) continue;
-    const gid_t group = entry.e_tag == ACL_GROUP ? entry.e_id : status.st_gid;
-    if (entry.e_tag == ACL_USER)
-      users.push_back(accountOf(entry.e_id));
-    else if (entry.e_tag == ACL_GROUP ||
-             (entry.e_tag == ACL_GROUP_OBJ && !isPrivateGroup(group, status.st_uid)))
-      groups.push_back({kNobody, group, {group}});
+    if (entry.e_tag == ACL_GROUP) writers.push_back(ofGroup(entry.e_id));
+    if (entry.e_tag == ACL_USER && !isOfGroup) writers.push_back(accountOf(entry.e_id));
   }
-  if (users.empty()) users.push_back(accountOf(status.st_uid));
-  return groups.empty() ? users : groups;
+  return writers;
 }
 
 bool hasRight(const Account& account, const std::string& path, int right) {

@@ -106,21 +106,22 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
   }
 }
 
-TEST(AccessList, TheWritersOfAFileAreItsGroupsOrElseWhomTheListNames) {
+TEST(AccessList, TheWritersOfAFileAreItsGroupOrOwnerAndWhomTheListNames) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kTeam = 4713,
                      kOthers = 4714;
   constexpr uint16_t kRead = ACL_READ, kBoth = ACL_READ | ACL_WRITE;
-  const Account team{kNoId, kTeam, {kTeam}}, others{kNoId, kOthers, {kOthers}};
+  const Account owner{kOwner, kNoId, {}}, named{kColleague, kNoId, {}}, team{kNoId, kTeam, {kTeam}},
+      others{kNoId, kOthers, {kOthers}};
   const struct {
     uint16_t colleague, ofTeam, ofOthers, limit, everybody;
     std::vector<Account> writers;
   } cases[] = {
-      {kBoth, kRead, kRead, kBoth, kRead, {{kColleague, kNoId, {}}}},
-      {kBoth, kRead, kRead, kRead, kRead, {{kOwner, kNoId, {}}}},
-      {kRead, kRead, kRead, kBoth, kRead, {{kOwner, kNoId, {}}}},
-      {kBoth, kRead, kBoth, kBoth, kRead, {others}},
-      {kRead, kBoth, kBoth, kBoth, kRead, {team, others}},
+      {kBoth, kRead, kRead, kBoth, kRead, {owner, named}},
+      {kBoth, kRead, kRead, kRead, kRead, {owner}},
+      {kRead, kRead, kRead, kBoth, kRead, {owner}},
+      {kBoth, kRead, kBoth, kBoth, kRead, {owner, named, others}},
+      {kBoth, kBoth, kBoth, kBoth, kRead, {team, others}},
       {kRead, kBoth, kBoth, kBoth, kBoth, {{kNoId, kNoId, {}}}},
   };
   const TemporaryFolder folder;
