@@ -326,15 +326,16 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put(" )");
 }
 
-// SQLite's .import stores an empty text for a missing number, and that is greater than any number.
+// SQLite's .import stores an empty text for a missing number or date. That is greater than any
+// number, and less than any date.
 void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
   if (!target_.dialect().storesAnything || cond.op == kOpEqual ||
       !(cond.op & (kOpComparison | kOpBetween)) || rangeOf(cond) || target_.isDecided(cond))
     return;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
-    if (!operand || !operand->column() || operand->setFunctions ||
-        !isNumber(operand->column()->type.code) || !target_.isOwn(*operand->column()))
-      continue;
+    if (!operand || !operand->column() || operand->setFunctions) continue;
+    const XoType type = operand->column()->type.code;
+    if (!target_.isOwn(*operand->column()) || !(isNumber(type) || type == SQL_DATE)) continue;
     put(" AND +");  // which leaves the choice of an index to the condition
     formatColumn(*operand->column());
     put(" <> ''");

@@ -226,8 +226,9 @@ bool OdbcCatalog::hasOddDates(Name table, Name column) {
   const std::u16string state = stateOfData();
   if (state != known.state) {
     const std::u16string date = quotedForDatabase(column);
+    // Conditions pass over an empty text.
     const std::u16string query = u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + date +
-                                 u" NOT LIKE '____-__-__' LIMIT 1";
+                                 u" NOT LIKE '____-__-__' AND " + date + u" <> '' LIMIT 1";
     known.areOdd = !session_.rowsOf(query).empty();
     known.state = state;
   }

@@ -234,8 +234,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
-               "CREATE TABLE ages (k INTEGER, age INTEGER)",
-               "INSERT INTO ages VALUES (1, 30), (2, ''), (3, 50), (4, NULL)",
+               "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE)",
+               "INSERT INTO ages VALUES (1, 30, '1994-02-28'), (2, '', ''), "
+               "(3, 50, '1974-02-28'), (4, NULL, NULL)",
                "CREATE TABLE visits (day DATE, k INTEGER)",
                "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
                "('2024-03-01', 0)",
@@ -282,7 +283,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT region, " + std::string(table) + " > 100 ORDER BY 2"),
                 ElementsAre("E|200", "S|1000"));
   }
-  for (const std::string condition : {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40"})
+  for (const std::string condition :
+       {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40", "born < {d '1980-01-01'}"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   const std::string onDay = " FROM visits WHERE day <= {d '2024-02-29'}";
   EXPECT_THAT(rows("SELECT day, COUNT(*)" + onDay + " GROUP BY day"), ElementsAre("2024-02-29|2"));
