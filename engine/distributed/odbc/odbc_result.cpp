@@ -134,7 +134,7 @@ class OdbcResult final : public DatabaseResult {
       if (row.text(kLevel) == u"Error") reason = row.text(kMessage);
     }
     undoCall();
-    addErrorWithState("HY000", formatted("Database %ls: %ls", session_.database, reason));
+    addErrorWithState(stateIfCut_, formatted("Database %ls: %ls", session_.database, reason));
     throw Failure{};
   }
 
@@ -174,6 +174,7 @@ class OdbcResult final : public DatabaseResult {
     try {
       const SQLRETURN status = session_.lockWait.run(
           handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
+      if (owner_.isAskedToStop()) stateIfCut_ = owner_.cancelled ? "HY008" : "HYT00";
       const bool done = handle_.check(status, isOfProcedure_);
       if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
         const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
@@ -305,6 +306,7 @@ class OdbcResult final : public DatabaseResult {
   DamStmt& owner_;
   const bool isOfProcedure_;
   bool isOpenCall_;  // of a procedure that may have a transaction
+  const char* stateIfCut_ = "HY000";
   // The driver may write to these for as long as the handle lives.
   std::vector<Column> columns_;
   size_t boundCount_ = 0;  // the others are read one by one

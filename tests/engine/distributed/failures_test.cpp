@@ -466,7 +466,8 @@ TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
        "seq_1_to_2 a WHERE a.seq = 1 OR b.seq = 2) FROM seq_1_to_2 b; END",
        "CREATE PROCEDURE warned(n INTEGER) BEGIN SELECT n; SELECT CAST(CONCAT(b.seq, 'x') AS "
        "INTEGER), (SELECT a.seq FROM seq_1_to_2 a WHERE a.seq = 1 OR b.seq = 70) FROM "
-       "seq_1_to_70 b; END"});
+       "seq_1_to_70 b; END",
+       "CREATE PROCEDURE slow() BEGIN SELECT 1; SELECT SLEEP(60); END"});
   connect(servers().sections());
   EXPECT_THAT(rows("{CALL maria.fine(7)}"), ElementsAre("7"));
   for (const char* call : {"{CALL maria.early(7)}", "{CALL maria.late(7)}"})
@@ -483,6 +484,15 @@ TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
     EXPECT_THAT([&] { call.check(engine->api().LFDS_open_next_cursor(call.handle(), nullptr)); },
                 testing::ThrowsMessage<support::EngineError>(HasSubstr(reason)));
   }
+
+  support::Statement slow(*connection, "{CALL maria.slow()}");
+  slow.check(
+      engine->api().LFDS_set_stmt_info(slow.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1));
+  const auto readAll = [&] {
+    slow.execute();
+    slow.check(engine->api().LFDS_open_next_cursor(slow.handle(), nullptr));
+  };
+  EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
 }
 
 TEST_F(Distributed, RowsThatNobodyReadsHideNoFurtherResultSet) {
