@@ -155,7 +155,11 @@ class OdbcResult final : public DatabaseResult {
       }
     };
     if (isKnown) return end();
-    succeedsQuietly(end);  // if the connection is lost only now, the call has succeeded
+    if (succeedsQuietly(end)) return;
+    addErrorWithState("08S01", formatted("Database %ls: the connection was lost after the call, "
+                                         "whose changes may be stored or not.",
+                                         session_.database));
+    throw Failure{};
   }
   void undoCall() {
     if (!isOpenCall_) return;
