@@ -150,97 +150,16 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   }
 }
 
-// SQLite's driver takes for a text what has no declared type, as the SUM of a view, or an unusual
-// one, as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. So the values
-// decide, if a DOUBLE holds them all. They are read again only when something has changed.
 void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   if (!session_.dialect->storesAnything) return;
-  ReadColumns& known = readColumns_[std::u16string(table)];
-  std::vector<TextRow*> unclear;
-  for (TextRow& row : rows) {
-    if (columnIn(row, 0).foreign && known.contents[row.text(kColumnName)] != Contents::kTexts)
-      unclear.push_back(&row);
-  }
-  if (unclear.empty()) return;
-  const std::u16string state = stateOfData();
-  if (state != known.state) {
-    known.state.clear();
-    // A view may have a column that can't be computed, and others that can.
-    if (succeedsQuietly([&] { readContents(table, unclear, known); }))
-      known.state = state;
-    else
-      session_.checkAsker();
-  }
-  for (TextRow* row : unclear) {
-    if (known.contents[row->text(kColumnName)] == Contents::kNumbers)
-      row->values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
-  }
-}
-
-// A text stays one, also for a prepared INSERT that fills an empty column with numbers.
-void OdbcCatalog::readContents(Name table, std::vector<TextRow*> columns, ReadColumns& known) {
-  const auto contentsOf = [&](const TextRow* row) -> Contents& {
-    return known.contents[row->text(kColumnName)];
-  };
-  const auto answersTo = [&](auto question, const char16_t* limit) {
-    std::u16string query;
-    for (const TextRow* row : columns)
-      query += (query.empty() ? u"SELECT " : u", ") +
-               question(quotedForDatabase(row->text(kColumnName)));
-    const std::vector<TextRow> answers =
-        session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
-    return answers.empty() ? TextRow{std::vector<std::u16string>(columns.size())} : answers[0];
-  };
-
-  // A large table of texts isn't read to its end.
-  const TextRow first = answersTo(
-      [](const std::u16string& column) { return u"typeof(" + column + u") IN ('text', 'blob')"; },
-      u" LIMIT 1");
-  for (size_t i = 0; i < columns.size(); ++i) {
-    if (first.text(i + 1) == u"1") contentsOf(columns[i]) = Contents::kTexts;
-  }
-  std::erase_if(columns, [&](const TextRow* row) { return contentsOf(row) == Contents::kTexts; });
-  if (columns.empty()) return;
-  const TextRow all = answersTo(
-      [](const std::u16string& column) {
-        return u"MAX(CASE typeof(" + column +
-               u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' THEN " + column +
-               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)";
-      },
-      u"");
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const std::u16string& answer = all.text(i + 1);
-    contentsOf(columns[i]) = answer == u"0" ? Contents::kNumbers
-                             : answer.empty() && columns[i]->text(kTypeName).empty()
-                                 ? Contents::kUnknown
-                                 : Contents::kTexts;
-  }
-}
-
-// SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which the
-// engine reads as 2024-02-29.
-bool OdbcCatalog::hasOddDates(Name table, Name column) {
-  constexpr int64_t kMillisecondsBelieved = 5000;
-  ReadDates& known = readDates_[{table, column}];
-  if (coarseMilliseconds() < known.believedUntil) return known.areOdd;
-  const std::u16string state = stateOfData();
-  if (state != known.state) {
-    const std::u16string date = quotedForDatabase(column);
-    // Conditions pass over an empty text.
-    const std::u16string query = u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + date +
-                                 u" NOT LIKE '____-__-__' AND " + date + u" <> '' LIMIT 1";
-    known.areOdd = !session_.rowsOf(query).empty();
-    known.state = state;
-  }
-  known.believedUntil = coarseMilliseconds() + kMillisecondsBelieved;
-  return known.areOdd;
-}
-
-// Another one after each change, by others or through this connection.
-std::u16string OdbcCatalog::stateOfData() {
-  return session_.rowsOf(u"SELECT data_version || ' ' || total_changes() FROM pragma_data_version")
-      .at(0)
-      .text(1);
+  std::vector<LooseValues::Column> unclear;
+  for (const TextRow& row : rows)
+    if (columnIn(row, 0).foreign)
+      unclear.push_back({row.text(kColumnName), !row.text(kTypeName).empty()});
+  const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, std::move(unclear));
+  for (TextRow& row : rows)
+    if (numbers.contains(row.text(kColumnName)))
+      row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
 }
 
 // SQLColumns mostly doesn't say which column gets its numbers from the database.
@@ -297,7 +216,7 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   std::vector<CatalogColumn> columns = engineColumns(handle);
   // The driver still takes them for texts.
   std::erase_if(columns, [&](const CatalogColumn& column) {
-    return readColumns_[std::u16string(table)].contents.contains(column.name);
+    return looseValues_.isExamined(table, column.name);
   });
   return columns;
 }

@@ -2,10 +2,10 @@
 // something out, a query that returns no rows shows it.
 #pragma once
 
-#include <map>
 #include <string>
 #include <vector>
 
+#include "engine/distributed/odbc/loose_values.h"
 #include "engine/distributed/odbc/odbc_session.h"
 
 namespace engine {
@@ -20,7 +20,7 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
-  bool hasOddDates(Name table, Name column);
+  bool hasOddDates(Name table, Name column) { return looseValues_.hasOddDates(table, column); }
   std::vector<CatalogIndexColumn> indexes(Name table);
   std::vector<CatalogKeyColumn> primaryKey(Name table);
   std::vector<CatalogKeyColumn> foreignKeys(Name table, bool ofReferringTable);
@@ -28,27 +28,12 @@ class OdbcCatalog {
   std::vector<CatalogColumn> procedureColumns(Name procedure);
 
  private:
-  // What `findNumbers` knows of a table, and the database's state then.
-  enum class Contents { kUnknown, kTexts, kNumbers };
-  struct ReadColumns {
-    std::u16string state;
-    std::map<std::u16string, Contents> contents;
-  };
-
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
   void findNumbers(Name table, std::vector<TextRow>& rows);
-  void readContents(Name table, std::vector<TextRow*> columns, ReadColumns& known);
-  std::u16string stateOfData();
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;
-  std::map<std::u16string, ReadColumns> readColumns_;
-  struct ReadDates {
-    std::u16string state;
-    bool areOdd = false;
-    int64_t believedUntil = 0;
-  };
-  std::map<std::pair<std::u16string, std::u16string>, ReadDates> readDates_;
+  LooseValues looseValues_{session_};
 };
 
 }  // namespace engine

@@ -1,0 +1,95 @@
+#include "engine/distributed/odbc/loose_values.h"
+
+#include "engine/distributed/sql_writer.h"
+
+namespace engine {
+
+std::set<std::u16string> LooseValues::numbersAmong(Name table, std::vector<Column> columns) {
+  std::set<std::u16string> numbers;
+  if (columns.empty()) return numbers;
+  Table& known = tables_[table];
+  std::erase_if(columns, [&](const Column& column) {
+    return known.contents[column.name] == Contents::kTexts;
+  });
+  if (columns.empty()) return numbers;
+  const std::u16string state = stateOfData();
+  if (state != known.state) {
+    known.state.clear();
+    // A view may have a column that can't be computed, and others that can.
+    if (succeedsQuietly([&] { examine(table, columns, known); }))
+      known.state = state;
+    else
+      session_.checkAsker();
+  }
+  for (const Column& column : columns)
+    if (known.contents[column.name] == Contents::kNumbers) numbers.insert(column.name);
+  return numbers;
+}
+
+// A text stays one, also for a prepared INSERT that fills an empty column with numbers.
+void LooseValues::examine(Name table, std::vector<Column> columns, Table& known) {
+  const auto answersTo = [&](auto question, const char16_t* limit) {
+    std::u16string query;
+    for (const Column& column : columns)
+      query += (query.empty() ? u"SELECT " : u", ") + question(quotedForDatabase(column.name));
+    const std::vector<TextRow> answers =
+        session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
+    return answers.empty() ? TextRow{std::vector<std::u16string>(columns.size())} : answers[0];
+  };
+
+  // A large table of texts isn't read to its end.
+  const TextRow first = answersTo(
+      [](const std::u16string& column) { return u"typeof(" + column + u") IN ('text', 'blob')"; },
+      u" LIMIT 1");
+  for (size_t i = 0; i < columns.size(); ++i)
+    if (first.text(i + 1) == u"1") known.contents[columns[i].name] = Contents::kTexts;
+  std::erase_if(columns, [&](const Column& column) {
+    return known.contents[column.name] == Contents::kTexts;
+  });
+  if (columns.empty()) return;
+  const TextRow all = answersTo(
+      [](const std::u16string& column) {
+        return u"MAX(CASE typeof(" + column +
+               u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' THEN " + column +
+               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)";
+      },
+      u"");
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const std::u16string& answer = all.text(i + 1);
+    known.contents[columns[i].name] = answer == u"0" ? Contents::kNumbers
+                                      : answer.empty() && !columns[i].isDeclared
+                                          ? Contents::kUnknown
+                                          : Contents::kTexts;
+  }
+}
+
+bool LooseValues::isExamined(Name table, Name column) const {
+  const auto known = tables_.find(table);
+  return known != tables_.end() && known->second.contents.contains(column);
+}
+
+bool LooseValues::hasOddDates(Name table, Name column) {
+  constexpr int64_t kMillisecondsBelieved = 5000;
+  Dates& known = dates_[{table, column}];
+  if (coarseMilliseconds() < known.believedUntil) return known.areOdd;
+  const std::u16string state = stateOfData();
+  if (state != known.state) {
+    const std::u16string date = quotedForDatabase(column);
+    // Conditions pass over an empty text.
+    const std::u16string query = u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + date +
+                                 u" NOT LIKE '____-__-__' AND " + date + u" <> '' LIMIT 1";
+    known.areOdd = !session_.rowsOf(query).empty();
+    known.state = state;
+  }
+  known.believedUntil = coarseMilliseconds() + kMillisecondsBelieved;
+  return known.areOdd;
+}
+
+// Another one after each change, by others or through this connection.
+std::u16string LooseValues::stateOfData() {
+  return session_.rowsOf(u"SELECT data_version || ' ' || total_changes() FROM pragma_data_version")
+      .at(0)
+      .text(1);
+}
+
+}  // namespace engine

@@ -1,0 +1,56 @@
+// What the columns of an SQLite table really hold. It stores any value in any column, and its
+// driver only tells what was declared. So the values are asked, and asked again once something has
+// changed.
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/distributed/odbc/odbc_session.h"
+
+namespace engine {
+
+class LooseValues {
+ public:
+  using Name = DamDbIpInterface::Name;
+  struct Column {
+    std::u16string name;
+    bool isDeclared = false;  // with some type
+  };
+
+  explicit LooseValues(OdbcSession& session) : session_(session) {}
+
+  // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
+  // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. Of such columns,
+  // this gives those that hold only numbers, if a DOUBLE holds them all.
+  std::set<std::u16string> numbersAmong(Name table, std::vector<Column> columns);
+  // Whether that was asked for the column.
+  bool isExamined(Name table, Name column) const;
+  // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
+  // the engine reads as 2024-02-29. This tells whether a column has such dates.
+  bool hasOddDates(Name table, Name column);
+
+ private:
+  enum class Contents { kUnknown, kTexts, kNumbers };
+  struct Table {
+    std::u16string state;  // the database's when the contents were found
+    std::map<std::u16string, Contents> contents;
+  };
+  struct Dates {
+    std::u16string state;
+    bool areOdd = false;
+    int64_t believedUntil = 0;
+  };
+
+  void examine(Name table, std::vector<Column> columns, Table& known);
+  std::u16string stateOfData();
+
+  OdbcSession& session_;
+  std::map<std::u16string, Table> tables_;
+  std::map<std::pair<std::u16string, std::u16string>, Dates> dates_;
+};
+
+}  // namespace engine
