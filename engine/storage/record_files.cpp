@@ -67,6 +67,12 @@ void RecordFile::failToRead(int code) const {
 void RecordFile::failToWrite(int code) const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
   failIfDiskIsFull(code);
+  // So a file server answers when it has given our lock away, or the file has been replaced.
+  if (code == ESTALE || code == EBADF)
+    failWithText(Message::General,
+                 formatted("Error writing the file <%s>: another machine has replaced it, or this "
+                           "one has lost touch with the file server. Try again.",
+                           path));
   if (systemTable) {
     TRACE(TM_ERROR, "ip_schema_write_data_record() Error writing record to the data file");
     fail(Message::CannotAppendRecord, code);
