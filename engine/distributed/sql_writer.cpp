@@ -114,6 +114,18 @@ void SqlWriter::selectList(const TableGroup& group) {
     const bool average = exp && target_.isAverageToCut(*exp);
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
+    // SQLite takes a text among numbers for 0, or counts it. So that text becomes the result, which
+    // fails the fetch. Numbers are less than any text there.
+    const bool mayMeetText = exp && exp->setFunctions & (kSetAvg | kSetSum | kSetCount) &&
+                             exp->column() && dialect.storesAnything &&
+                             isNumber(exp->column()->type.code);
+    if (mayMeetText) {
+      put("CASE WHEN MAX ( ");
+      formatColumn(*exp->column());
+      put(" ) > '' THEN MAX ( ");
+      formatColumn(*exp->column());
+      put(" ) ELSE ");
+    }
     if (column) {
       formatColumn(*column);
     } else if (average || exp->evalClass == EvalClass::kColumn) {
@@ -121,7 +133,7 @@ void SqlWriter::selectList(const TableGroup& group) {
     } else {
       formatValueExpression(*exp);
     }
-    put(floating ? dialect.afterFloating : "");
+    put(mayMeetText ? " END" : "", floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
   const auto isRare = [](const Value& value) {
@@ -314,7 +326,7 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put("( ");
   if (exp.cond) {
     formatDatabaseQueryCondition(*exp.cond);
-    leaveOutEmptyTexts(*exp.cond);
+    takeEmptyTextsForMissing(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
     if (exp.type != SqlLogicType::kOr || !isInList(operands)) {
@@ -326,19 +338,25 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put(" )");
 }
 
-// SQLite's .import stores an empty text for a missing number or date. That is greater than any
-// number, and less than any date.
-void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
+// SQLite's .import stores an empty text for a missing number or date.
+bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
+  const XoType type = column.type.code;
+  return target_.dialect().storesAnything && (isNumber(type) || type == SQL_DATE);
+}
+
+// That is greater than any number, less than any date, and not NULL.
+void SqlWriter::takeEmptyTextsForMissing(const SqlCond& cond) {
   if (!target_.dialect().storesAnything || cond.op == kOpEqual ||
-      !(cond.op & (kOpComparison | kOpBetween)) || rangeOf(cond) || target_.isDecided(cond))
+      !(cond.op & (kOpComparison | kOpBetween | kOpIsNull)) || rangeOf(cond) ||
+      target_.isDecided(cond))
     return;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
     if (!operand || !operand->column() || operand->setFunctions) continue;
-    const XoType type = operand->column()->type.code;
-    if (!target_.isOwn(*operand->column()) || !(isNumber(type) || type == SQL_DATE)) continue;
-    put(" AND +");  // which leaves the choice of an index to the condition
+    if (!target_.isOwn(*operand->column()) || !mayBeEmptyText(*operand->column())) continue;
+    const bool isWanted = (cond.op & (kOpIsNull | kOpNot)) == kOpIsNull;
+    put(isWanted ? " OR " : " AND +");  // the + leaves the choice of an index to the condition
     formatColumn(*operand->column());
-    put(" <> ''");
+    put(isWanted ? " = ''" : " <> ''");
   }
 }
 
@@ -527,7 +545,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
     written(exp);
     return put(dialect.afterBoolean);
   }
-  if (target_.isWritten(exp, cond)) return written(exp);
+  if (target_.isWritten(exp, cond)) return written(exp, exp.setFunctions);
   const Value value = forComparison(valueOf(exp, cond.compareType), cond);
   // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.
   const bool besideColumn = cond.left->evalClass == EvalClass::kColumn &&

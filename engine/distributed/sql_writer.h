@@ -60,7 +60,8 @@ class SqlWriter {
   bool isInList(std::span<SqlLogicExp* const> alternatives);
   void inList(std::span<SqlLogicExp* const> alternatives);
   void formatDatabaseQueryCondition(const SqlCond& cond);
-  void leaveOutEmptyTexts(const SqlCond& cond);
+  void takeEmptyTextsForMissing(const SqlCond& cond);
+  bool mayBeEmptyText(const SqlColNode& column) const;
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values);
@@ -72,7 +73,7 @@ class SqlWriter {
 
   // ---- Values and expressions
   void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);
-  void written(SqlValExp& exp);
+  void written(SqlValExp& exp, bool isOperand = false);
   void call(const SqlScalarCall& call);
   void formatCase(const SqlCase& node);
   void formatColumn(const SqlColNode& column);

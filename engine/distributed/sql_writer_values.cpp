@@ -55,26 +55,14 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 
 // `context` is the type of the operation that it is an operand of.
 void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, context != XO_TYPE_NONE);
   const Value value = valueOf(exp, context);
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
 }
 
-void SqlWriter::written(SqlValExp& exp) {
+void SqlWriter::written(SqlValExp& exp, bool isOperand) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
-  // SQLite takes a text for 0 or counts it, such as the one that .import makes of a missing number.
-  // So that text becomes the result, which fails the fetch. Numbers are less than any text there.
-  const bool mayMeetText = target_.dialect().storesAnything &&
-                           exp.setFunctions & (kSetAvg | kSetSum | kSetCount) && exp.column() &&
-                           isNumber(exp.column()->type.code);
-  if (mayMeetText) {
-    put("CASE WHEN MAX ( ");
-    formatColumn(*exp.column());
-    put(" ) >= '' THEN MAX ( ");
-    formatColumn(*exp.column());
-    put(" ) ELSE ");
-  }
   for (const Spelling& function : kSetFunctionWords) {
     if (exp.setFunctions & function.bit)
       put(function.word, exp.setFunctions & kSetDistinct ? " ( DISTINCT " : " ( ");
@@ -94,14 +82,16 @@ void SqlWriter::written(SqlValExp& exp) {
     subquery(*exp.query(), true);
   } else if (exp.column()) {
     const bool isMoney = target_.isMoney(*exp.column());
-    put(isMoney ? "CAST(" : "");
+    // SQLite would compute with an empty text as with 0, and count it.
+    const bool leavesOutEmpty = mayBeEmptyText(*exp.column()) &&
+                                (isOperand || exp.setFunctions & (kSetAvg | kSetSum | kSetCount));
+    put(isMoney ? "CAST(" : leavesOutEmpty ? "NULLIF(" : "");
     formatColumn(*exp.column());
-    put(isMoney ? " AS NUMERIC)" : "");
+    put(isMoney ? " AS NUMERIC)" : leavesOutEmpty ? ", '')" : "");
   } else {
     formatLiteral(exp.value->value);
   }
   if (exp.setFunctions) put(" )");
-  if (mayMeetText) put(" END");
 }
 
 void SqlWriter::call(const SqlScalarCall& call) {
