@@ -131,7 +131,7 @@ void SqlWriter::selectList(const TableGroup& group) {
     } else if (average || exp->evalClass == EvalClass::kColumn) {
       written(*exp);
     } else {
-      formatValueExpression(*exp);
+      formatValueExpression(*exp, XO_TYPE_NONE, false);
     }
     put(mayMeetText ? " END" : "", floating ? dialect.afterFloating : "");
   }
@@ -153,7 +153,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      formatValueExpression(*item);
+      formatValueExpression(*item, XO_TYPE_NONE, false);
     }
   } else {
     put("(SELECT 1");
@@ -338,10 +338,11 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put(" )");
 }
 
-// SQLite's .import stores an empty text for a missing number or date.
+// SQLite's .import stores an empty text for whatever is missing.
 bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
   const XoType type = column.type.code;
-  return target_.dialect().storesAnything && (isNumber(type) || type == SQL_DATE);
+  return target_.dialect().storesAnything &&
+         (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }
 
 // That is greater than any number, less than any date, and not NULL.

@@ -72,7 +72,7 @@ class SqlWriter {
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions
-  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);
+  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE, bool isOperand = true);
   void written(SqlValExp& exp, bool isOperand = false);
   void call(const SqlScalarCall& call);
   void formatCase(const SqlCase& node);

@@ -54,8 +54,8 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 }  // namespace
 
 // `context` is the type of the operation that it is an operand of.
-void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, context != XO_TYPE_NONE);
+void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, bool isOperand) {
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, isOperand);
   const Value value = valueOf(exp, context);
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);

@@ -287,10 +287,10 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
        {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40", "born < {d '1980-01-01'}"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL ORDER BY k"), ElementsAre("2", "4"));
-  EXPECT_THAT(
-      rows("SELECT COUNT(age), AVG(age), SUM(age) + 1, MAX(age) + 1, AVG(age * 2) FROM ages "
-           "HAVING SUM(age) < 90 AND MAX(age) < 90"),
-      ElementsAre("2|40|81|51|80"));
+  EXPECT_THAT(rows("SELECT COUNT(age), AVG(age), SUM(age) + 1, MAX(age) + 1, AVG(age * 2), "
+                   "AVG(CASE WHEN k < 4 THEN age END) FROM ages "
+                   "HAVING SUM(age) < 90 AND MAX(age) < 90"),
+              ElementsAre("2|40|81|51|80|40"));
   const std::string onDay = " FROM visits WHERE day <= {d '2024-02-29'}";
   EXPECT_THAT(rows("SELECT day, COUNT(*)" + onDay + " GROUP BY day"), ElementsAre("2024-02-29|2"));
   EXPECT_THAT(rows("SELECT day, k FROM visits ORDER BY 1, 2"),
