@@ -347,9 +347,9 @@ bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
 
 // That is greater than any number, less than any date, and not NULL.
 void SqlWriter::takeEmptyTextsForMissing(const SqlCond& cond) {
-  if (!target_.dialect().storesAnything || cond.op == kOpEqual ||
-      !(cond.op & (kOpComparison | kOpBetween | kOpIsNull)) || rangeOf(cond) ||
-      target_.isDecided(cond))
+  const bool mayFindThem = cond.op & (kOpComparison | kOpBetween | kOpIsNull) &&
+                           (cond.op != kOpEqual || (cond.left->column() && cond.right->column()));
+  if (!target_.dialect().storesAnything || !mayFindThem || rangeOf(cond) || target_.isDecided(cond))
     return;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
     if (!operand || !operand->column() || operand->setFunctions) continue;

@@ -287,6 +287,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
        {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40", "born < {d '1980-01-01'}"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL ORDER BY k"), ElementsAre("2", "4"));
+  EXPECT_THAT(rows("SELECT a.k FROM ages a, ages b WHERE a.age = b.age ORDER BY 1"),
+              ElementsAre("1", "3"));
   EXPECT_THAT(rows("SELECT COUNT(age), AVG(age), SUM(age) + 1, MAX(age) + 1, AVG(age * 2), "
                    "AVG(CASE WHEN k < 4 THEN age END) FROM ages "
                    "HAVING SUM(age) < 90 AND MAX(age) < 90"),
