@@ -6,6 +6,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -492,32 +493,53 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMa
   EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
 }
 
-TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpen) {
+TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenOrMounted) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   constexpr uid_t kStranger = 4713;
   const TemporaryFolder world;
-  const File opened = File::open(world.write("file", "old"));
+  createFolders(world.pathOf("his"));
+  const std::string path = world.write("file", "old"), place = world.write("his/place", "");
+  ASSERT_EQ(
+      chmod(world.path().c_str(), 0755) + chown(world.pathOf("his").c_str(), kStranger, kStranger),
+      0);
+  const File opened = File::open(path);
   int ready[2];
   ASSERT_EQ(pipe2(ready, O_CLOEXEC), 0);
   const pid_t process = fork();
   if (process == 0) {
+    // With a user namespace, anybody may do so. Some sandboxes let nobody.
+    const bool isMounted = unshare(CLONE_NEWNS) == 0 &&
+                           mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                           mount(path.c_str(), place.c_str(), nullptr, MS_BIND, nullptr) == 0;
     // Any program that he starts is as open as this makes it.
     const bool isHis = setresuid(kStranger, kStranger, kStranger) == 0 &&
-                       prctl(PR_SET_DUMPABLE, 1) == 0 && ::write(ready[1], "", 1) == 1;
+                       prctl(PR_SET_DUMPABLE, 1) == 0 && ::write(ready[1], &isMounted, 1) == 1;
     if (isHis) pause();
     _exit(1);
   }
   close(ready[1]);
-  char byte;
-  EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+  bool isMounted = false;
+  EXPECT_EQ(::read(ready[0], &isMounted, 1), 1);
   close(ready[0]);
-  const std::string link = world.pathOf("link"), target = "/proc/" + std::to_string(process) +
-                                                          "/fd/" +
-                                                          std::to_string(opened.descriptor());
-  EXPECT_TRUE(File(openToWrite(target, O_WRONLY), target));
-  ASSERT_TRUE(symlink(target.c_str(), link.c_str()) == 0 &&
-              lchown(link.c_str(), kStranger, kStranger) == 0);
-  EXPECT_FALSE(File(openToWrite(link, O_WRONLY), link));
+  const std::string home = "/proc/" + std::to_string(process);
+  std::vector<std::string> targets{home + "/fd/" + std::to_string(opened.descriptor())};
+  EXPECT_TRUE(File(openToWrite(targets[0], O_WRONLY), path));
+  if (isMounted) targets.push_back(home + "/root" + place);
+  for (const std::string& target : targets) {
+    const std::string link = world.pathOf("link"), folder = world.pathOf("folder");
+    removeFile(link);
+    removeFile(folder);
+    ASSERT_EQ(symlink(target.c_str(), link.c_str()) + lchown(link.c_str(), kStranger, kStranger) +
+                  symlink(std::string(folderOf(target)).c_str(), folder.c_str()),
+              0);
+    for (const std::string& name : {link, joinPath(folder, fileNameOf(target))}) {
+      SCOPED_TRACE(name + " to " + target);
+      EXPECT_FALSE(File(openToWrite(name, O_WRONLY | O_TRUNC), name));
+      EXPECT_FALSE(tryOpenShared(name, O_WRONLY | O_TRUNC));
+      EXPECT_THROW(replaceFile(name, "new"), std::system_error);
+    }
+  }
+  EXPECT_EQ(readFile(path), "old");
   kill(process, SIGKILL);
   waitpid(process, nullptr, 0);
 }

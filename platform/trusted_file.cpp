@@ -13,6 +13,7 @@
 #include "platform/access_list.h"
 #include "platform/accounts.h"
 #include "platform/descriptor_path.h"
+#include "platform/mount_point.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -96,6 +97,17 @@ bool follow(Place& place, uid_t host) {
   return !target.empty();
 }
 
+// Whether a process has mounted an open file for itself alone. By that process's links in /proc it
+// can show root any file under any name, so nobody writes such a one.
+bool isMountedAside(int file) {
+  if (!isMountPoint(file)) return false;
+  struct statx facts {};
+  statx(file, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
+  const auto mounts = tryReadFile("/proc/self/mountinfo");
+  const std::string start = '\n' + std::to_string(facts.stx_mnt_id) + ' ';
+  return mounts && ('\n' + *mounts).find(start) == std::string::npos;
+}
+
 // `isGood` gets the open file and its status.
 template <class Check>
 File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
@@ -104,6 +116,7 @@ File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
   const FileStatus status = FileStatus::of(file.descriptor());
   if (!status) return {};  // a file server has deleted it since
   if (!status.isRegular() || !isGood(file, status)) return refusal();
+  if ((flags & O_ACCMODE) != O_RDONLY && isMountedAside(file.descriptor())) return refusal();
   return flags & O_TRUNC && ftruncate(file.descriptor(), 0) != 0 ? File() : std::move(file);
 }
 
@@ -178,6 +191,12 @@ std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
   File folder = File::tryOpen(home, O_PATH | O_DIRECTORY);
   if (!folder) return std::nullopt;
   std::string real = realPathOf(folder.descriptor());
+  // A stranger's link to such a folder would lead root to any file that the stranger may read.
+  if (real.starts_with(kProcesses) && !home.starts_with(kProcesses) &&
+      !home.starts_with("/dev/fd")) {
+    errno = EPERM;
+    return std::nullopt;
+  }
   if (real.empty()) real = canonicalPath(home);
   Place place{File(folder.release(), std::move(real)), std::string(fileNameOf(path))};
   const File entry = openPlace(place, O_PATH | O_NOFOLLOW);
@@ -263,12 +282,20 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
 std::optional<Place> tryFindToWrite(const std::string& path) { return findBehindLinks(path); }
 
 int openToWrite(const std::string& path, int flags, unsigned permissions) {
-  const int descriptor = openDescriptor(path, flags | O_NOFOLLOW, permissions);
-  if (descriptor >= 0 || errno != ELOOP) return descriptor;
-  const auto place = tryFindToWrite(path);
-  if (!place) return -1;
-  const int noLink = isOfSystem(place->folder) ? 0 : O_NOFOLLOW;
-  return openDescriptor(place->name, flags | noLink, permissions, place->at());
+  const int atFirst = flags & ~O_TRUNC;
+  File file(openDescriptor(path, atFirst | O_NOFOLLOW, permissions), {});
+  if (!file && errno == ELOOP) {
+    const auto place = tryFindToWrite(path);
+    if (!place) return -1;
+    const int noLink = isOfSystem(place->folder) ? 0 : O_NOFOLLOW;
+    file = File(openDescriptor(place->name, atFirst | noLink, permissions, place->at()), {});
+  }
+  if (file && isMountedAside(file.descriptor())) file = refusal();
+  if (!file) return -1;
+  // Cutting an empty file would have ext4 write it to disk as soon as it is closed.
+  const FileStatus status = FileStatus::of(file.descriptor());
+  const bool isCut = flags & O_TRUNC && status.isRegular() && status.st_size > 0;
+  return isCut && ftruncate(file.descriptor(), 0) != 0 ? -1 : file.release();
 }
 
 File tryOpenBeneath(const std::string& folder, std::string_view path, int flags,
