@@ -53,7 +53,8 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 
 }  // namespace
 
-// `context` is the type of the operation that it is an operand of.
+// `context` is the type of the operation that it is an operand of. What is no operand is given, or
+// compared, as the database has it.
 void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, bool isOperand) {
   if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, isOperand);
   const Value value = valueOf(exp, context);
