@@ -153,7 +153,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      formatValueExpression(*item, XO_TYPE_NONE, false);
+      formatValueExpression(*item, XO_TYPE_NONE, item->setFunctions);
     }
   } else {
     put("(SELECT 1");
@@ -338,10 +338,11 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put(" )");
 }
 
-// SQLite's .import stores an empty text for whatever is missing.
+// SQLite's .import stores an empty text for whatever is missing, but an INTEGER PRIMARY KEY takes
+// no text.
 bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
   const XoType type = column.type.code;
-  return target_.dialect().storesAnything &&
+  return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
          (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }
 

@@ -284,7 +284,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                 ElementsAre("E|200", "S|1000"));
   }
   for (const std::string condition :
-       {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40", "born < {d '1980-01-01'}"})
+       {"age > 40", "age <> 30", "NOT age BETWEEN 1 AND 40", "born < {d '1980-01-01'}",
+        "age = (SELECT MAX(age) FROM ages)"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL ORDER BY k"), ElementsAre("2", "4"));
   EXPECT_THAT(rows("SELECT a.k FROM ages a, ages b WHERE a.age = b.age ORDER BY 1"),
