@@ -1,8 +1,13 @@
 #include "engine/distributed/odbc/cancel_watch.h"
 
+#include <unistd.h>
+
+#include <new>
+
 namespace engine {
 
 CancelWatch::~CancelWatch() {
+  leaveThreadOfParent();
   if (!thread_.joinable()) return;
   {
     const std::lock_guard lock(mutex_);
@@ -13,7 +18,11 @@ CancelWatch::~CancelWatch() {
 }
 
 void CancelWatch::begin(DamStmt& statement, SQLHSTMT handle) {
-  if (!thread_.joinable()) thread_ = std::thread(&CancelWatch::watch, this);
+  leaveThreadOfParent();
+  if (!thread_.joinable()) {
+    process_ = getpid();
+    thread_ = std::thread(&CancelWatch::watch, this);
+  }
   const std::lock_guard lock(mutex_);
   cancelled_ = &statement.cancelled;
   deadline_ = statement.deadline;
@@ -26,6 +35,16 @@ bool CancelWatch::end() {
   const std::lock_guard lock(mutex_);
   cancelled_ = nullptr;
   return std::exchange(fired_, false);
+}
+
+// A forked process, such as a daemon, inherits the watch but not its thread. That can't be joined
+// there, and the destructor of a condition that it waits for would wait for it for ever. So they
+// are begun anew without being destroyed.
+void CancelWatch::leaveThreadOfParent() {
+  if (!thread_.joinable() || process_ == getpid()) return;
+  new (&thread_) std::thread;
+  new (&mutex_) std::mutex;
+  new (&wake_) std::condition_variable;
 }
 
 // The lock is held during SQLCancel, so the handle can't be freed or used again under it. The

@@ -3,6 +3,8 @@
 // flag and the clock, and calls SQLCancel. It sleeps while no call runs.
 #pragma once
 
+#include <sys/types.h>
+
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -44,6 +46,7 @@ class CancelWatch {
   // Whether the call was cancelled.
   bool end();
   void watch();
+  void leaveThreadOfParent();
   void cancelOtherwise(std::unique_lock<std::mutex>& lock);
 
   std::mutex mutex_;
@@ -54,6 +57,7 @@ class CancelWatch {
   uint64_t calls_ = 0;
   bool fired_ = false, asleep_ = false, stopping_ = false;
   std::thread thread_;
+  pid_t process_ = 0;  // which has the thread
 };
 
 }  // namespace engine

@@ -1,4 +1,5 @@
 """pyodbc and isql on the data source "all" that clients_test.cpp has made."""
+import os
 import shutil
 import subprocess
 import threading
@@ -151,6 +152,21 @@ class Clients(unittest.TestCase):
         finally:
             ended.set()
             thread.join()
+
+    def test_a_daemon_goes_on_with_the_connection(self):
+        self.rows("SELECT id FROM orders")
+        daemon = os.fork()
+        if daemon == 0:
+            status = 1
+            try:
+                self.connection.timeout = 1
+                self.cursor = self.connection.cursor()
+                self.assertRaisesRegex(pyodbc.Error, "HYT00", self.rows, "SELECT a FROM slow")
+                self.connection.close()
+                status = 0
+            finally:
+                os._exit(status)
+        self.assertEqual(os.waitpid(daemon, 0)[1], 0)
 
 
 unittest.main()
