@@ -248,7 +248,7 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      written(meant);
+      written(meant, true);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");

@@ -288,6 +288,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
         "age = (SELECT MAX(age) FROM ages)"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL ORDER BY k"), ElementsAre("2", "4"));
+  EXPECT_THAT(rows("SELECT TOP 1 k FROM ages ORDER BY age DESC"), ElementsAre("3"));
   EXPECT_THAT(rows("SELECT a.k FROM ages a, ages b WHERE a.age = b.age ORDER BY 1"),
               ElementsAre("1", "3"));
   EXPECT_THAT(rows("SELECT COUNT(age), AVG(age), SUM(age) + 1, MAX(age) + 1, AVG(age * 2), "
