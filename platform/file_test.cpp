@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "platform/access_list.h"
+#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/kept_file.h"
@@ -524,7 +525,12 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
   const std::string home = "/proc/" + std::to_string(process);
   std::vector<std::string> targets{home + "/fd/" + std::to_string(opened.descriptor())};
   EXPECT_TRUE(File(openToWrite(targets[0], O_WRONLY), path));
-  if (isMounted) targets.push_back(home + "/root" + place);
+  if (isMounted) {
+    targets.push_back(home + "/root" + place);
+    // As the standard output that a sandbox has inherited from another.
+    const File inherited = File::open(targets[1], O_WRONLY);
+    EXPECT_TRUE(File(openToWrite(pathOfDescriptor(inherited.descriptor()), O_WRONLY), path));
+  }
   for (const std::string& target : targets) {
     const std::string link = world.pathOf("link"), folder = world.pathOf("folder");
     removeFile(link);

@@ -287,8 +287,9 @@ int openToWrite(const std::string& path, int flags, unsigned permissions) {
   if (!file && errno == ELOOP) {
     const auto place = tryFindToWrite(path);
     if (!place) return -1;
-    const int noLink = isOfSystem(place->folder) ? 0 : O_NOFOLLOW;
-    file = File(openDescriptor(place->name, atFirst | noLink, permissions, place->at()), {});
+    if (isOfSystem(place->folder))
+      return openDescriptor(place->name, flags, permissions, place->at());
+    file = File(openDescriptor(place->name, atFirst | O_NOFOLLOW, permissions, place->at()), {});
   }
   if (file && isMountedAside(file.descriptor())) file = refusal();
   if (!file) return -1;
