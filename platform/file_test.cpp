@@ -509,9 +509,11 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
   const pid_t process = fork();
   if (process == 0) {
     // With a user namespace, anybody may do so. Some sandboxes let nobody.
-    const bool isMounted = unshare(CLONE_NEWNS) == 0 &&
-                           mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                           mount(path.c_str(), place.c_str(), nullptr, MS_BIND, nullptr) == 0;
+    const bool isMounted =
+        unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+        mount(path.c_str(), place.c_str(), nullptr, MS_BIND, nullptr) == 0 &&
+        mount("", "/dev", "tmpfs", 0, nullptr) == 0 && symlink(path.c_str(), "/dev/link") == 0 &&
+        lchown("/dev/link", kStranger, kStranger) == 0;
     // Any program that he starts is as open as this makes it.
     const bool isHis = setresuid(kStranger, kStranger, kStranger) == 0 &&
                        prctl(PR_SET_DUMPABLE, 1) == 0 && ::write(ready[1], &isMounted, 1) == 1;
@@ -526,7 +528,7 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
   std::vector<std::string> targets{home + "/fd/" + std::to_string(opened.descriptor())};
   EXPECT_TRUE(File(openToWrite(targets[0], O_WRONLY), path));
   if (isMounted) {
-    targets.push_back(home + "/root" + place);
+    targets.insert(targets.end(), {home + "/root" + place, home + "/root/dev/link"});
     // As the standard output that a sandbox has inherited from another.
     const File inherited = File::open(targets[1], O_WRONLY);
     EXPECT_TRUE(File(openToWrite(pathOfDescriptor(inherited.descriptor()), O_WRONLY), path));

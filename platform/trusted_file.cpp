@@ -168,9 +168,10 @@ std::optional<Place> findPlace(const std::string& folder, std::string_view path)
 }
 
 // Whether the links there are the system's, as /dev/stdout and /proc/self/fd/1. They lead to open
-// files, which may have no path.
+// files, which may have no path. A process may have a /dev of its own.
 bool isOfSystem(const File& folder) {
-  return folder.path() == "/dev" || folder.path().starts_with(kProcesses);
+  return FileStatus::of(folder.descriptor()).isSameFile(FileStatus::of("/dev")) ||
+         folder.path().starts_with(kProcesses);
 }
 
 // Whether a link may lead a writer to `target`: if whoever has laid it could change that himself.
