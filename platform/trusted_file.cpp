@@ -97,16 +97,21 @@ bool follow(Place& place, uid_t host) {
   return !target.empty();
 }
 
-// Whether a process has mounted an open file for itself alone. By that process's links in /proc it
-// can show root any file under any name, so nobody writes such a one.
-bool isMountedAside(int file) {
-  if (!isMountPoint(file)) return false;
+// Whether an open file was reached where a process has mounted something for itself alone. By that
+// process's links in /proc it can show root any file under any path.
+bool isAside(int file) {
   struct statx facts {};
+  struct statx root {};
   statx(file, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
+  statx(AT_FDCWD, "/", 0, STATX_MNT_ID, &root);  // which isn't listed after chroot(2)
+  if (facts.stx_mnt_id == root.stx_mnt_id) return false;
   const auto mounts = tryReadFile("/proc/self/mountinfo");
   const std::string start = '\n' + std::to_string(facts.stx_mnt_id) + ' ';
   return mounts && ('\n' + *mounts).find(start) == std::string::npos;
 }
+
+// Whether it has mounted the file itself, and so given it another name. Nobody writes such a one.
+bool isMountedAside(int file) { return isMountPoint(file) && isAside(file); }
 
 // `isGood` gets the open file and its status.
 template <class Check>
@@ -275,8 +280,9 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
   const std::string real = realPathOf(file.descriptor());
   const bool isLinked =
       !real.empty() && (folderOf(real) != home || realPathOf(folder.descriptor()) != home);
-  isMisled = isLinked || (FileStatus::of(file.descriptor()).st_uid == geteuid() &&
-                          !isTrusted(FileStatus::of(folder.descriptor()).st_uid));
+  isMisled = isLinked || isAside(file.descriptor()) ||
+             (FileStatus::of(file.descriptor()).st_uid == geteuid() &&
+              !isTrusted(FileStatus::of(folder.descriptor()).st_uid));
   return file;
 }
 
