@@ -552,6 +552,32 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
   waitpid(process, nullptr, 0);
 }
 
+TEST(TrustedFile, WhatAStrangersProcessHasMountedAtAPathIsChosenByHim) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  const TemporaryFolder world;
+  const std::string folder = world.pathOf("folder"), path = joinPath(folder, "file");
+  int ready[2];
+  ASSERT_EQ(pipe2(ready, O_CLOEXEC), 0);
+  const pid_t process = fork();
+  if (process == 0) {
+    const bool isMounted = unshare(CLONE_NEWNS) == 0 &&
+                           mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                           mount("", world.path().c_str(), "tmpfs", 0, nullptr) == 0 &&
+                           mkdir(folder.c_str(), 0755) == 0 && File::tryOpen(path, O_CREAT);
+    if (::write(ready[1], &isMounted, 1) == 1) pause();
+    _exit(1);
+  }
+  close(ready[1]);
+  bool isMounted = false, isMisled = false;
+  EXPECT_EQ(::read(ready[0], &isMounted, 1), 1);
+  close(ready[0]);
+  const std::string target = "/proc/" + std::to_string(process) + "/root" + folder;
+  ASSERT_EQ(symlink(target.c_str(), folder.c_str()) + lchown(folder.c_str(), 4713, 4713), 0);
+  EXPECT_TRUE(!isMounted || (tryOpenChosen(path, isMisled) && isMisled));
+  kill(process, SIGKILL);
+  waitpid(process, nullptr, 0);
+}
+
 // As for whoever has become another user in a folder of his own.
 TEST(TrustedFile, TheCurrentFolderCanBeWrittenWhoseParentIsClosed) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
