@@ -98,8 +98,9 @@ bool follow(Place& place, uid_t host) {
 }
 
 // Whether an open file was reached where a process has mounted something for itself alone. By that
-// process's links in /proc it can show root any file under any path.
+// process's links in /proc it can show root any file under any path. Nobody else can follow them.
 bool isAside(int file) {
+  if (geteuid() != 0) return false;
   struct statx facts {};
   struct statx root {};
   statx(file, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
