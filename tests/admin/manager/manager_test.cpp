@@ -651,6 +651,12 @@ TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
   ServiceProcess local = site.start("Local");
   const std::string logs = site.folder.pathOf("logs");
   const std::string traces = site.folder.pathOf("traces");
+  // The service may make a file again at any moment.
+  const auto deleteFolder = [](const std::string& folder) {
+    std::error_code failure;
+    do std::filesystem::remove_all(folder, failure);
+    while (failure);
+  };
   // For a while it can't, as on a full disk.
   const std::string control = logs + "/Local.control2";
   platform::removeFile(control);
@@ -661,15 +667,13 @@ TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
   for (bool isFolderDeleted : {false, true}) {
     for (const std::string& name : platform::listFolder(logs))
       platform::removeFile(logs + '/' + name);
-    if (isFolderDeleted) platform::removeFile(logs);
+    if (isFolderDeleted) deleteFolder(logs);
     EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
   }
   // Whoever keeps old logs moves these files, too.
   std::filesystem::rename(logs, logs + ".old");
   EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
-  for (const std::string& name : platform::listFolder(traces))
-    platform::removeFile(traces + '/' + name);
-  platform::removeFile(traces);
+  deleteFolder(traces);
   Tool(local.address).manage(Ping, "Local");  // an event for which there is no room yet
   EXPECT_TRUE(eventually([&] { return platform::pathExists(traces); }));
   site.lfcla("sst Local");
