@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <initializer_list>
 #include <sstream>
 #include <tuple>
 
@@ -29,6 +30,19 @@ bool isOfNetwork(const struct statfs& facts) {
       AFS_FS_MAGIC,      CODA_SUPER_MAGIC, CEPH_SUPER_MAGIC, V9FS_MAGIC,       FUSE_SUPER_MAGIC,
       OCFS2_SUPER_MAGIC, 0x01161970,       0x0BD00BD0,       0x47504653,       0x19830326};
   return std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0;
+}
+
+bool isMountedWith(int descriptor, std::initializer_list<const char*> options) {
+  const FileStatus file = FileStatus::of(descriptor);
+  const std::string device =
+      " " + std::to_string(major(file.st_dev)) + ":" + std::to_string(minor(file.st_dev)) + " ";
+  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
+  for (std::string line; std::getline(mounts, line);) {
+    if (line.find(device) == line.npos) continue;
+    for (const char* option : options)
+      if (line.find(option) != line.npos) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -55,21 +69,23 @@ void awaitWrites(const File& file) {
     lseek(file.descriptor(), 0, SEEK_DATA);
 }
 
+// As SMB does. The system keeps a lock there to itself until another machine opens the file, and
+// may forget it then.
+bool shutsLockedFiles(int descriptor) {
+  static constexpr uint32_t kKinds[] = {SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC};
+  struct statfs facts;
+  return fstatfs(descriptor, &facts) == 0
+             ? std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0 &&
+                   !isMountedWith(descriptor, {"nobrl"})
+             : errno != EBADF;
+}
+
 bool isLockedOnServer(int descriptor) {
   struct statfs facts;
   // Of those that a program serves, the system lists only the locks that it keeps itself.
   if (fstatfs(descriptor, &facts) == 0 && facts.f_type == FUSE_SUPER_MAGIC)
     return !isRecordLocked(descriptor);
-  const FileStatus file = FileStatus::of(descriptor);
-  const std::string device =
-      " " + std::to_string(major(file.st_dev)) + ":" + std::to_string(minor(file.st_dev)) + " ";
-  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
-  for (std::string line; std::getline(mounts, line);) {
-    if (line.find(device) == line.npos) continue;
-    for (const char* option : {"local_lock=all", "local_lock=posix", "nobrl"})
-      if (line.find(option) != line.npos) return false;
-  }
-  return true;
+  return !isMountedWith(descriptor, {"local_lock=all", "local_lock=posix", "nobrl"});
 }
 
 // NFS refuses to read by a descriptor whose lock is lost, but only notices when it asks the server.

@@ -25,6 +25,10 @@ void awaitWrites(const File& file);
 // machines out. Not if the mount leaves such locks to the system.
 bool isLockedOnServer(int descriptor);
 
+// Whether a record lock there may shut the file to everybody, even to the holder's other
+// descriptors, and may still not keep other machines out. Better take none then.
+bool shutsLockedFiles(int descriptor);
+
 // Whether the caller has had such a lock, an open file's, all the time since he took it. A server
 // that doesn't hear of a machine for a while may give its locks to others.
 bool hasKeptLock(const File& file);

@@ -79,11 +79,13 @@ bool ChangeMark::tryTake() {
                   folder_.path(), kMarkFile, cause));
   }
   asleep_ = platform::BootClock::asleep();
-  if (changeRecordLock(file, F_WRLCK)) {
-    unshared_.emplace(file.descriptor());
-    file_ = std::move(file);
-  } else if (errno == EAGAIN || errno == EACCES) {
-    return false;
+  if (takesRecordLock()) {
+    if (changeRecordLock(file, F_WRLCK)) {
+      unshared_.emplace(file.descriptor());
+      file_ = std::move(file);
+    } else if (errno == EAGAIN || errno == EACCES) {
+      return false;
+    }
   }
   const bool locksOthersOut =
       !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
@@ -128,7 +130,12 @@ void ChangeMark::leave() {
   file_ = {};
 }
 
+bool ChangeMark::takesRecordLock() const {
+  return !isOnNetwork_ || !platform::shutsLockedFiles(folder_.descriptor());
+}
+
 bool ChangeMark::isTaken() const {
+  if (!takesRecordLock()) return true;
   const auto file = platform::File::tryOpen(path(), O_PATH | O_NOFOLLOW);
   return file && platform::isRecordLocked(file.descriptor());
 }

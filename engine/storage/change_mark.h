@@ -35,12 +35,14 @@ class ChangeMark {
   bool mayBeLost() const { return claim_ && claim_->mayBeLost(); }
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
-  // Whether anybody on this machine has it.
+  // Whether anybody on this machine has it, or may have it where that can't be seen.
   bool isTaken() const;
 
  private:
   std::string path() const;
   platform::File open() const;
+  // Not where that would shut the claim's file to ourselves.
+  bool takesRecordLock() const;
   bool isClaimed() const;
   bool tryClaim();
 

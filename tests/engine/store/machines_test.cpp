@@ -20,6 +20,7 @@
 #include "platform/accounts.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
+#include "platform/lock_holders.h"
 #include "platform/successor.h"
 #include "tests/engine/store/store_fixture.h"
 
@@ -378,6 +379,31 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   rest();
   insert.execute();
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 4);
+}
+
+// Such a lock may reach nobody there, and keeps even its owner from reading the file anew.
+TEST(StoreOfSeveralMachines, OverSmbAChangeNeedsNoRecordLockToKeepTheServerOut) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const platform::TemporaryFolder client;
+  client.write("boot_id", "client");
+  lookedUp.clear();
+  memory = client.path();
+  kindOfServer = SMB2_SUPER_MAGIC;
+  bool isLocked = true;
+  beforeWrite = [&] {
+    isLocked = platform::isRecordLocked(
+        platform::File::open(db.folder.pathOf(".change"), O_RDONLY).descriptor());
+  };
+  db.execute("INSERT INTO t VALUES (1)");
+  EXPECT_FALSE(isLocked);
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  support::Statement insert(db, "INSERT INTO t VALUES (2)");
+  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 1));
+  EXPECT_THAT([&] { insert.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("held the lock")));
 }
 
 // The system remembers how long a file was, also after that is opened.
