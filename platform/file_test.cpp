@@ -494,6 +494,12 @@ TEST(TrustedFile, AStrangersLinkLeadsAWriterOnlyToWhatTheStrangerCouldChangeOrMa
   EXPECT_TRUE(FileStatus::ofEntry(link).isLink());
 }
 
+// mount(2) would follow it.
+bool mountLink(const char* link, const char* place) {
+  const int tree = open_tree(AT_FDCWD, link, OPEN_TREE_CLONE | AT_SYMLINK_NOFOLLOW);
+  return move_mount(tree, "", AT_FDCWD, place, MOVE_MOUNT_F_EMPTY_PATH) == 0;
+}
+
 TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenOrMounted) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   constexpr uid_t kStranger = 4713;
@@ -513,7 +519,9 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
         unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
         mount(path.c_str(), place.c_str(), nullptr, MS_BIND, nullptr) == 0 &&
         mount("", "/dev", "tmpfs", 0, nullptr) == 0 && symlink(path.c_str(), "/dev/link") == 0 &&
-        lchown("/dev/link", kStranger, kStranger) == 0;
+        lchown("/dev/link", kStranger, kStranger) == 0 &&
+        symlink(path.c_str(), "/dev/roots") == 0 && File::tryOpen("/dev/mounted", O_CREAT) &&
+        mountLink("/dev/roots", "/dev/mounted");
     // Any program that he starts is as open as this makes it.
     const bool isHis = setresuid(kStranger, kStranger, kStranger) == 0 &&
                        prctl(PR_SET_DUMPABLE, 1) == 0 && ::write(ready[1], &isMounted, 1) == 1;
@@ -528,7 +536,8 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
   std::vector<std::string> targets{home + "/fd/" + std::to_string(opened.descriptor())};
   EXPECT_TRUE(File(openToWrite(targets[0], O_WRONLY), path));
   if (isMounted) {
-    targets.insert(targets.end(), {home + "/root" + place, home + "/root/dev/link"});
+    targets.insert(targets.end(),
+                   {home + "/root" + place, home + "/root/dev/link", home + "/root/dev/mounted"});
     // As the standard output that a sandbox has inherited from another.
     const File inherited = File::open(targets[1], O_WRONLY);
     EXPECT_TRUE(File(openToWrite(pathOfDescriptor(inherited.descriptor()), O_WRONLY), path));

@@ -83,22 +83,9 @@ std::string targetOf(const File& link) {
   return {target, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Goes from a link to what it names, if a trusted account or `host` has laid it.
-bool follow(Place& place, uid_t host) {
-  const File link = openPlace(place, O_PATH | O_NOFOLLOW);
-  const uid_t owner = FileStatus::of(link.descriptor()).st_uid;
-  if (!isTrusted(owner)) place.guide = owner;
-  if (!isTrusted(owner, {&host, 1})) {
-    errno = EPERM;
-    return false;
-  }
-  const std::string target = targetOf(link);
-  place.name = joinPath(folderOf(place.name), target);
-  return !target.empty();
-}
-
 // Whether an open file was reached where a process has mounted something for itself alone. By that
 // process's links in /proc it can show root any file under any path. Nobody else can follow them.
+// Links there may be root's own, with another name, so they are followed by nobody.
 bool isAside(int file) {
   if (geteuid() != 0) return false;
   struct statx facts {};
@@ -113,6 +100,20 @@ bool isAside(int file) {
 
 // Whether it has mounted the file itself, and so given it another name. Nobody writes such a one.
 bool isMountedAside(int file) { return isMountPoint(file) && isAside(file); }
+
+// Goes from a link to what it names, if a trusted account or `host` has laid it.
+bool follow(Place& place, uid_t host) {
+  const File link = openPlace(place, O_PATH | O_NOFOLLOW);
+  const uid_t owner = FileStatus::of(link.descriptor()).st_uid;
+  if (!isTrusted(owner)) place.guide = owner;
+  if (!isTrusted(owner, {&host, 1}) || isAside(link.descriptor())) {
+    errno = EPERM;
+    return false;
+  }
+  const std::string target = targetOf(link);
+  place.name = joinPath(folderOf(place.name), target);
+  return !target.empty();
+}
 
 // `isGood` gets the open file and its status.
 template <class Check>
@@ -176,8 +177,8 @@ std::optional<Place> findPlace(const std::string& folder, std::string_view path)
 // Whether the links there are the system's, as /dev/stdout and /proc/self/fd/1. They lead to open
 // files, which may have no path. A process may have a /dev of its own.
 bool isOfSystem(const File& folder) {
-  return FileStatus::of(folder.descriptor()).isSameFile(FileStatus::of("/dev")) ||
-         folder.path().starts_with(kProcesses);
+  const bool isDev = FileStatus::of(folder.descriptor()).isSameFile(FileStatus::of("/dev"));
+  return (isDev && !isAside(folder.descriptor())) || folder.path().starts_with(kProcesses);
 }
 
 // Whether a link may lead a writer to `target`: if whoever has laid it could change that himself.
@@ -214,7 +215,8 @@ std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
     return std::nullopt;
   }
   auto target = findBehindLinks(joinPath(lastingPathOf(place.folder), targetOf(entry)), links + 1);
-  if (!target || mayLead(place, status.st_uid, *target)) return target;
+  if (!target || (!isAside(entry.descriptor()) && mayLead(place, status.st_uid, *target)))
+    return target;
   errno = EPERM;
   return std::nullopt;
 }
