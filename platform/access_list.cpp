@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/bytes.h"
+#include "platform/file_system.h"
 
 namespace platform {
 
@@ -108,7 +109,8 @@ bool keepReadersOut(int file) {
 
 std::vector<Account> writersOf(int file) {
   constexpr uid_t kNobody = -1;
-  const FileStatus status = FileStatus::of(file);
+  FileStatus status = FileStatus::of(file);
+  status.st_uid = guarantorOf(file);
   if (status.st_mode & S_IWOTH) return {{kNobody, kNobody, {}}};
   std::string list(XATTR_SIZE_MAX, '\0');
   list.resize(
@@ -136,6 +138,7 @@ bool hasRight(const Account& account, const std::string& path, int right) {
   if (!file) return false;
   // An owner can give himself the right.
   if (account.user == 0 || account.user == file.st_uid) return true;
+  if (account.user == guarantorOf(File::tryOpen(path, O_PATH).descriptor())) return true;
   static_assert(W_OK == ACL_WRITE && X_OK == ACL_EXECUTE);
   const mode_t ofOthers = right, ofGroup = ofOthers << 3;
   const auto isMember = [&](gid_t group) {

@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <initializer_list>
 #include <sstream>
 #include <tuple>
@@ -56,6 +57,23 @@ bool isOnNetwork(int descriptor) {
 bool hasNumbersOfItsOwn(int descriptor) {
   struct statfs facts;
   return fstatfs(descriptor, &facts) == 0 ? facts.f_type == FUSE_SUPER_MAGIC : errno != EBADF;
+}
+
+uid_t guarantorOf(int descriptor) {
+  const uid_t owner = FileStatus::of(descriptor).st_uid;
+  struct statfs facts;
+  if (fstatfs(descriptor, &facts) != 0 || facts.f_type != FUSE_SUPER_MAGIC) return owner;
+  struct statx place {};
+  statx(descriptor, "", AT_EMPTY_PATH, STATX_MNT_ID, &place);
+  const std::string start = std::to_string(place.stx_mnt_id) + ' ', option = ",user_id=";
+  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
+  for (std::string line; std::getline(mounts, line);) {
+    const size_t at = line.rfind(option);  // the names before it are the user's
+    if (!line.starts_with(start) || at == line.npos) continue;
+    const uid_t user = std::strtoul(&line[at + option.size()], nullptr, 10);
+    return user == 0 || user == geteuid() ? owner : user;
+  }
+  return owner;
 }
 
 // To tell where a file has holes, these wait for a write, though reading doesn't. On others a read

@@ -16,6 +16,10 @@ bool isOnNetwork(int descriptor);
 // Whether each machine there numbers the files (st_ino) by itself, as where a program serves them.
 bool hasNumbersOfItsOwn(int descriptor);
 
+// Who answers for an open file, folder or link: its owner, or who has mounted it, if that is
+// another user's own program, as it can name any owner (FUSE).
+uid_t guarantorOf(int descriptor);
+
 // Returns once the writes to a file are done that were under way. A write begins by moving the
 // file's times, so who remembers a file by them reads it after that. Moves the position in the
 // file.

@@ -13,6 +13,7 @@
 #include "platform/access_list.h"
 #include "platform/accounts.h"
 #include "platform/descriptor_path.h"
+#include "platform/file_system.h"
 #include "platform/mount_point.h"
 #include "platform/paths.h"
 
@@ -104,7 +105,7 @@ bool isMountedAside(int file) { return isMountPoint(file) && isAside(file); }
 // Goes from a link to what it names, if a trusted account or `host` has laid it.
 bool follow(Place& place, uid_t host) {
   const File link = openPlace(place, O_PATH | O_NOFOLLOW);
-  const uid_t owner = FileStatus::of(link.descriptor()).st_uid;
+  const uid_t owner = guarantorOf(link.descriptor());
   if (!isTrusted(owner)) place.guide = owner;
   if (!isTrusted(owner, {&host, 1}) || isAside(link.descriptor())) {
     errno = EPERM;
@@ -215,7 +216,8 @@ std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
     return std::nullopt;
   }
   auto target = findBehindLinks(joinPath(lastingPathOf(place.folder), targetOf(entry)), links + 1);
-  if (!target || (!isAside(entry.descriptor()) && mayLead(place, status.st_uid, *target)))
+  if (!target ||
+      (!isAside(entry.descriptor()) && mayLead(place, guarantorOf(entry.descriptor()), *target)))
     return target;
   errno = EPERM;
   return std::nullopt;
@@ -251,7 +253,7 @@ std::string trustedPath(const std::string& path) {
 
 bool isWrittenByTrusted(const File& file) {
   const FileStatus status = FileStatus::of(file.descriptor());
-  if (!isTrusted(status.st_uid) || status.st_mode & S_IWOTH) return false;
+  if (!isTrusted(guarantorOf(file.descriptor())) || status.st_mode & S_IWOTH) return false;
   // With an access control list, the group's bits are the limit for everyone whom it names.
   return !(status.st_mode & S_IWGRP) ||
          (fgetxattr(file.descriptor(), kAccessListAttribute, nullptr, 0) < 0 &&
