@@ -546,7 +546,7 @@ TEST(TrustedFile, AStrangersLinkLeadsRootToNoFileThatTheStrangersProcessHasOpenO
     const std::string link = world.pathOf("link"), folder = world.pathOf("folder");
     removeFile(link);
     removeFile(folder);
-    ASSERT_EQ(symlink(target.c_str(), link.c_str()) + lchown(link.c_str(), kStranger, kStranger) +
+    EXPECT_EQ(symlink(target.c_str(), link.c_str()) + lchown(link.c_str(), kStranger, kStranger) +
                   symlink(std::string(folderOf(target)).c_str(), folder.c_str()),
               0);
     for (const std::string& name : {link, joinPath(folder, fileNameOf(target))}) {
@@ -581,7 +581,7 @@ TEST(TrustedFile, WhatAStrangersProcessHasMountedAtAPathIsChosenByHim) {
   EXPECT_EQ(::read(ready[0], &isMounted, 1), 1);
   close(ready[0]);
   const std::string target = "/proc/" + std::to_string(process) + "/root" + folder;
-  ASSERT_EQ(symlink(target.c_str(), folder.c_str()) + lchown(folder.c_str(), 4713, 4713), 0);
+  EXPECT_EQ(symlink(target.c_str(), folder.c_str()) + lchown(folder.c_str(), 4713, 4713), 0);
   EXPECT_TRUE(!isMounted || (tryOpenChosen(path, isMisled) && isMisled));
   kill(process, SIGKILL);
   waitpid(process, nullptr, 0);
