@@ -74,10 +74,12 @@ class DistributedConnection final : public Distribution {
 };
 
 // Whether the values of a column of the type `now` lose something in silence where it is taken for
-// one of `known`. An integer that is too large is an error, and texts and decimals arrive whole.
+// one of `known`. An integer that is too large is an error, and texts and decimals arrive whole,
+// but a text such as 00501 doesn't as a decimal.
 inline bool mayCut(XoType known, XoType now) {
   return known != now &&
-         (isFloating(known) || isDateTime(known) || (isInteger(known) && !isInteger(now)));
+         (isFloating(known) || isDateTime(known) || (isInteger(known) && !isInteger(now)) ||
+          (isDecimal(known) && isText(now)));
 }
 
 // Whether a column of a database's table has one form there and another for the user.

@@ -402,6 +402,10 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
     // SQLite gives doubles for both types.
     if (name != "lite") expectNotCut("SELECT a FROM " + table, "2.50");
     EXPECT_THAT(rows("SELECT a FROM " + table), testing::SizeIs(1));
+    if (name == "lite") continue;
+    servers().execute(
+        name, {"DROP TABLE t", "CREATE TABLE t (a VARCHAR(9))", "INSERT INTO t VALUES ('00501')"});
+    expectNotCut("SELECT CASE a WHEN '501' THEN 1 ELSE 0 END FROM " + table, "0");
   }
   servers().execute("pg", {"CREATE TABLE times (ts TIMESTAMP(0))"});
   EXPECT_EQ(errorOf("SELECT ts FROM times"), "");
