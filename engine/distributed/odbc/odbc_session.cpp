@@ -52,8 +52,13 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 }
 
 void OdbcSession::logOn(const std::string& connectString) const {
-  connection.check(odbc().DriverConnectW(connection, nullptr, argument(toUtf16(connectString)),
-                                         SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+  // As Dialect::encoding says, a path with an umlaut would else be that of another file.
+  const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
+  connection.check(
+      isNarrow ? odbc().DriverConnect(connection, nullptr, argument(connectString), SQL_NTS,
+                                      nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT)
+               : odbc().DriverConnectW(connection, nullptr, argument(toUtf16(connectString)),
+                                       SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
 }
 
 // Some dialects need words of their own in the connection string, which may hide behind a DSN whose
@@ -67,7 +72,8 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   const auto wordsFor = [&](const Dialect& each) {
     return std::string(each.neededOptions) + std::string(repeats ? each.shortSleep : "");
   };
-  const std::string guess = wordsFor(dialectOf(hasWord("sqlite") ? "SQLite" : ""));
+  dialect = &dialectOf(hasWord("sqlite") ? "SQLite" : "");
+  const std::string guess = wordsFor(*dialect);
   logOn(guess + connectString);
   char product[kMaxNameLength] = {};
   SQLSMALLINT length;

@@ -1,5 +1,6 @@
 // Changes, calls, and all that can go wrong between the engine and a database.
 #include <clocale>
+#include <filesystem>
 #include <thread>
 
 #include "tests/engine/distributed/fixture.h"
@@ -412,6 +413,15 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
   servers().execute("pg", {"ALTER TABLE times ALTER ts TYPE TIMESTAMP(3)",
                            "INSERT INTO times VALUES ('2024-02-29 13:05:09.125')"});
   expectNotCut("SELECT ts FROM times", "2024-02-29 13:05:09.125");
+}
+
+TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
+  servers().execute("lite", {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (1)"});
+  const std::string known = servers().connectString("lite"), path = folder.pathOf("größer.db");
+  const size_t start = known.rfind('=') + 1;
+  std::filesystem::copy_file(known.substr(start), path);
+  connect("[Database lite]\nConnect=" + known.substr(0, start) + path);
+  EXPECT_THAT(rows("SELECT a FROM t"), ElementsAre("1"));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
