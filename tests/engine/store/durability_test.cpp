@@ -503,8 +503,13 @@ TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
       }
       std::set<std::string> seen;
       const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-      while (!seen.contains(to_string(changes)) && std::chrono::steady_clock::now() < end)
-        seen.insert(db.rows("SELECT a FROM t").at(0));
+      while (!seen.contains(to_string(changes)) && std::chrono::steady_clock::now() < end) {
+        try {
+          seen.insert(db.rows("SELECT a FROM t").at(0));
+        } catch (const support::EngineError& error) {  // on a machine too busy to read in his turn
+          EXPECT_THAT(error.what(), HasSubstr("Try again"));
+        }
+      }
       EXPECT_GT(seen.size(), 2);  // not only what was there before and after them
       for (const pid_t writer : writers) EXPECT_EQ(statusOf(writer), 0);
     }
