@@ -13,11 +13,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <initializer_list>
-#include <sstream>
+#include <string_view>
 #include <tuple>
 
 #include "platform/file.h"
 #include "platform/lock_holders.h"
+#include "platform/mounts.h"
 #include "platform/paths.h"
 #include "platform/successor.h"
 
@@ -34,16 +35,12 @@ bool isOfNetwork(const struct statfs& facts) {
 }
 
 bool isMountedWith(int descriptor, std::initializer_list<const char*> options) {
-  const FileStatus file = FileStatus::of(descriptor);
-  const std::string device =
-      " " + std::to_string(major(file.st_dev)) + ":" + std::to_string(minor(file.st_dev)) + " ";
-  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
-  for (std::string line; std::getline(mounts, line);) {
-    if (line.find(device) == line.npos) continue;
-    for (const char* option : options)
-      if (line.find(option) != line.npos) return true;
-  }
-  return false;
+  const dev_t device = FileStatus::of(descriptor).st_dev;
+  return std::ranges::any_of(readMounts(), [&](const Mount& mount) {
+    return mount.device == device && std::ranges::any_of(options, [&](const char* option) {
+             return mount.options.find(option) != mount.options.npos;
+           });
+  });
 }
 
 }  // namespace
@@ -63,14 +60,11 @@ uid_t guarantorOf(int descriptor) {
   const uid_t owner = FileStatus::of(descriptor).st_uid;
   struct statfs facts;
   if (fstatfs(descriptor, &facts) != 0 || facts.f_type != FUSE_SUPER_MAGIC) return owner;
-  struct statx place {};
-  statx(descriptor, "", AT_EMPTY_PATH, STATX_MNT_ID, &place);
-  const std::string start = std::to_string(place.stx_mnt_id) + ' ', option = ",user_id=";
-  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
-  for (std::string line; std::getline(mounts, line);) {
-    const size_t at = line.rfind(option);  // the names before it are the user's
-    if (!line.starts_with(start) || at == line.npos) continue;
-    const uid_t user = std::strtoul(&line[at + option.size()], nullptr, 10);
+  constexpr std::string_view kUser = ",user_id=";
+  for (const uint64_t number = mountNumberOf(descriptor); const Mount& mount : readMounts()) {
+    const size_t at = mount.options.rfind(kUser);
+    if (mount.number != number || at == mount.options.npos) continue;
+    const uid_t user = std::strtoul(&mount.options[at + kUser.size()], nullptr, 10);
     return user == 0 || user == geteuid() ? owner : user;
   }
   return owner;

@@ -18,6 +18,7 @@
 
 #include "platform/file.h"
 #include "platform/file_status.h"
+#include "platform/mounts.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -31,20 +32,10 @@ struct Lock {
   bool operator==(const Lock&) const = default;
 };
 
-// The device by which the kernel lists a file's locks. On btrfs and overlays the file itself names
-// another one. Kernels before 5.8 don't say on which mount it is.
+// The device by which the kernel lists a file's locks.
 dev_t lockedDeviceOf(int descriptor) {
-  struct statx facts {};
-  statx(descriptor, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
-  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
-  for (std::string line; std::getline(mounts, line);) {
-    std::istringstream words(line);
-    uint64_t mount, parent;
-    unsigned major, minor;
-    char colon;
-    if (words >> mount >> parent >> major >> colon >> minor && mount == facts.stx_mnt_id)
-      return makedev(major, minor);
-  }
+  for (const uint64_t number = mountNumberOf(descriptor); const Mount& mount : readMounts())
+    if (mount.number == number) return mount.device;
   return FileStatus::of(descriptor).st_dev;
 }
 

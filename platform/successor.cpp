@@ -18,7 +18,7 @@
 #include "platform/file_properties.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
-#include "platform/mount_point.h"
+#include "platform/mounts.h"
 #include "platform/paths.h"
 
 namespace platform {

@@ -14,7 +14,7 @@
 #include "platform/accounts.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_system.h"
-#include "platform/mount_point.h"
+#include "platform/mounts.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -89,14 +89,11 @@ std::string targetOf(const File& link) {
 // Links there may be root's own, with another name, so they are followed by nobody.
 bool isAside(int file) {
   if (geteuid() != 0) return false;
-  struct statx facts {};
-  struct statx root {};
-  statx(file, "", AT_EMPTY_PATH, STATX_MNT_ID, &facts);
-  statx(AT_FDCWD, "/", 0, STATX_MNT_ID, &root);  // which isn't listed after chroot(2)
-  if (facts.stx_mnt_id == root.stx_mnt_id) return false;
-  const auto mounts = tryReadFile("/proc/self/mountinfo");
-  const std::string start = '\n' + std::to_string(facts.stx_mnt_id) + ' ';
-  return mounts && ('\n' + *mounts).find(start) == std::string::npos;
+  const uint64_t number = mountNumberOf(file);
+  // The root isn't listed after chroot(2).
+  if (number == mountNumberOf(AT_FDCWD, "/")) return false;
+  const std::vector<Mount> mounts = readMounts();
+  return !mounts.empty() && std::ranges::count(mounts, number, &Mount::number) == 0;
 }
 
 // Whether it has mounted the file itself, and so given it another name. Nobody writes such a one.

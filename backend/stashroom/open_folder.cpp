@@ -14,7 +14,7 @@
 
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
-#include "platform/mount_point.h"
+#include "platform/mounts.h"
 
 namespace stashroom {
 namespace {
