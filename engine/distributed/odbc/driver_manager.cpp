@@ -53,8 +53,12 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
     if (record == 1 && state[0]) sqlState = platform::toUtf8(state);
     text += " " + platform::toUtf8(message);
   }
-  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection.
-  if (sqlState.starts_with("57P0")) sqlState = "08S01";
+  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection. Where a change
+  // sets autocommit, MariaDB's driver calls a lost one a lack of memory.
+  constexpr int kServerGone = 2006, kServerLost = 2013;
+  const int native = nativeError();
+  const bool isLost = native == kServerGone || native == kServerLost;
+  if (sqlState.starts_with("57P0") || (sqlState == "HY001" && isLost)) sqlState = "08S01";
   if (text.empty()) text = " its driver has failed without a message.";
   return {sqlState, formatted("Database %ls:%s", database_, text)};
 }

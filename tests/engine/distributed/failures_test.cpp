@@ -786,6 +786,9 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
               AllOf(HasSubstr("08S01"), HasSubstr("Database pg:")));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM maria.t"), ElementsAre("0"));
+  own.execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE id <> "
+                        "CONNECTION_ID()) DO KILL other.id; END FOR"});
+  EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
 }
 
 }  // namespace
