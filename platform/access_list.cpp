@@ -14,6 +14,7 @@
 
 #include "platform/bytes.h"
 #include "platform/file_system.h"
+#include "platform/trusted_file.h"
 
 namespace platform {
 
@@ -125,7 +126,9 @@ std::vector<Account> writersOf(int file) {
   const auto ofGroup = [](gid_t group) { return Account{kNobody, group, {group}}; };
   const bool isOfGroup = std::ranges::count(entries, ACL_GROUP_OBJ, &Entry::e_tag) > 0 &&
                          !isPrivateGroup(status.st_gid, status.st_uid);
-  std::vector<Account> writers{isOfGroup ? ofGroup(status.st_gid) : accountOf(status.st_uid)};
+  std::vector<Account> writers;
+  if (!isTrusted(status.st_uid)) writers.push_back(accountOf(status.st_uid));
+  if (isOfGroup) writers.push_back(ofGroup(status.st_gid));
   for (const Entry& entry : entries) {
     if (entry.e_tag == ACL_GROUP) writers.push_back(ofGroup(entry.e_id));
     if (entry.e_tag == ACL_USER && !isOfGroup) writers.push_back(accountOf(entry.e_id));

@@ -28,9 +28,10 @@ bool grantsNoMoreThan(std::string_view other, std::string_view list);
 // Takes all rights from whom the open file's list lets read but not write it. False if it has none.
 bool keepReadersOut(int file);
 
-// Who may write an open file: everybody, or its group, or else its owner, and whom the list names.
-// For a group stands an account that is in no other, and for everybody one that is in none. Beside
-// the file's group, accounts that the list names may only be earlier owners, and don't count.
+// Who may write an open file beside this process's own account and root: everybody, or else its
+// owner, its group and whom the list names. For a group stands an account that is in no other, and
+// for everybody one that is in none. Beside the file's group, accounts that the list names may only
+// be earlier owners, and don't count.
 std::vector<Account> writersOf(int file);
 
 // Whether the account may write the file or folder, or search the folder, by its permissions and

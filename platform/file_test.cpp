@@ -108,7 +108,7 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
   }
 }
 
-TEST(AccessList, TheWritersOfAFileAreItsGroupOrOwnerAndWhomTheListNames) {
+TEST(AccessList, TheWritersOfAFileAreItsOwnerItsGroupAndWhomTheListNames) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
   constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kOwner = 4711, kColleague = 4712, kTeam = 4713,
                      kOthers = 4714;
@@ -123,14 +123,14 @@ TEST(AccessList, TheWritersOfAFileAreItsGroupOrOwnerAndWhomTheListNames) {
       {kBoth, kRead, kRead, kRead, kRead, {owner}},
       {kRead, kRead, kRead, kBoth, kRead, {owner}},
       {kBoth, kRead, kBoth, kBoth, kRead, {owner, named, others}},
-      {kBoth, kBoth, kBoth, kBoth, kRead, {team, others}},
+      {kBoth, kBoth, kBoth, kBoth, kRead, {owner, team, others}},
       {kRead, kBoth, kBoth, kBoth, kBoth, {{kNoId, kNoId, {}}}},
   };
   const TemporaryFolder folder;
   const std::string path = folder.write("file", "");
   const File file = File::open(path);
   ASSERT_EQ(chown(path.c_str(), kOwner, kTeam) + chmod(path.c_str(), 0664), 0);
-  EXPECT_EQ(writersOf(file.descriptor()), std::vector{team});
+  EXPECT_EQ(writersOf(file.descriptor()), (std::vector{owner, team}));
   for (const auto& [colleague, ofTeam, ofOthers, limit, everybody, writers] : cases) {
     const struct {
       uint32_t version = POSIX_ACL_XATTR_VERSION;

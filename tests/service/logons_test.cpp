@@ -271,6 +271,27 @@ TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
   EXPECT_THAT(replaceBy(ofDataFiles, 0666), refused);
 }
 
+// In a setgid folder for everybody, a stranger's file gets the group of those whom he would
+// mislead.
+TEST(Configuration, TheOwnerOfOneThatAGroupCanWriteLeadsNobodyToTheGroupsTables) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  constexpr uid_t kStranger = 4711, kColleague = 4712, kTeam = 4713;
+  const SharedSite site("", "", "");
+  const std::string file = site.folder.pathOf("bremdm.ini"), data = site.folder.pathOf("data");
+  ASSERT_EQ(chown(data.c_str(), kColleague, kTeam) + chmod(data.c_str(), 0770), 0);
+  ASSERT_EQ(chmod(file.c_str(), 0664), 0);
+  const std::pair<uid_t, std::string> owners[] = {
+      {kStranger, file + ": its owner 4711 can write this file, but not " + data +
+                      ". To change tables there, give the file another owner"},
+      {kColleague, ""},
+      {0, ""}};
+  for (const auto& [owner, refusal] : owners) {
+    ASSERT_EQ(chown(file.c_str(), owner, kTeam), 0);
+    const std::string answer = REFUSAL_OF(Session{site});
+    EXPECT_TRUE(refusal.empty() ? answer.empty() : answer.find(refusal) != answer.npos) << answer;
+  }
+}
+
 TEST(Configuration, OneThatOthersCanWriteHasErrorsNameTheFolderOfItsTables) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   const SharedSite site("", "", "");

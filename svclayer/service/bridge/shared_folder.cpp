@@ -17,25 +17,31 @@ namespace svclayer {
 namespace {
 
 platform::File openSharedFolder(const Settings& dataSource, const std::string& folder) {
-  const std::string& path = dataSource.model().path;
+  const BREMDM_Handle& model = dataSource.model();
   platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
   if (!opened) failForFolder(dataSource, folder);
   const std::string place = platform::pathOfDescriptor(opened.descriptor());
   const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
                          platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
-  // Who has only chosen the file leads nobody away from it.
-  const std::string home = platform::withTrailingSlash(dataSource.model().folder);
-  const bool isHisToo =
-      dataSource.model().isOnlyChosen
-          ? platform::canonicalPath(place).starts_with(home)
-          : std::ranges::all_of(dataSource.model().writers, [&](const platform::Account& writer) {
-              return platform::hasRight(writer, place, W_OK);
-            });
-  if (mayChange && !isHisToo)
-    BREMERROR_Raise(message::kFaultyConfiguration,
-                    path + ": others than you and root can write this file or choose it, but not " +
-                        folder + ". To change tables there, name it in a file of your own");
-  return opened;
+  if (!mayChange) return opened;
+  std::string risk = "others than you and root can write this file or choose it",
+              remedy = "name it in a file of your own";
+  if (model.isOnlyChosen) {
+    // Who has only chosen the file leads nobody away from it.
+    const std::string home = platform::withTrailingSlash(model.folder);
+    if (platform::canonicalPath(place).starts_with(home)) return opened;
+  } else {
+    const auto writer = std::ranges::find_if_not(
+        model.writers, [&](const auto& each) { return platform::hasRight(each, place, W_OK); });
+    if (writer == model.writers.end()) return opened;
+    // He may have left the team.
+    if (writer->user == platform::FileStatus::of(model.path).st_uid) {
+      risk = "its owner " + platform::accountName(writer->user) + " can write this file";
+      remedy = "give the file another owner, or name the folder in a file of your own";
+    }
+  }
+  BREMERROR_Raise(message::kFaultyConfiguration, model.path + ": " + risk + ", but not " + folder +
+                                                     ". To change tables there, " + remedy);
 }
 
 }  // namespace
