@@ -84,9 +84,9 @@ std::string targetOf(const File& link) {
   return {target, static_cast<size_t>(std::max<ssize_t>(length, 0))};
 }
 
-// Whether an open file was reached where a process has mounted something for itself alone. By that
-// process's links in /proc it can show root any file under any path. Nobody else can follow them.
-// Links there may be root's own, with another name, so they are followed by nobody.
+// Whether an open file was reached by a mount that only other processes see. A user can make such
+// ones for his own, which give any file or link of root's another name, and lead root there by
+// /proc. Nobody else can be led there.
 bool isAside(int file) {
   if (geteuid() != 0) return false;
   const uint64_t number = mountNumberOf(file);
