@@ -219,7 +219,7 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
 }
 
-std::vector<SqlColNode*> DistributedConnection::oddDatesIn(SqlStmtNode& query) {
+std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   std::vector<SqlNode*> roots;
   for (SqlCond* cond : nodesOf<SqlCond>(&query)) roots.push_back(cond);
@@ -232,11 +232,12 @@ std::vector<SqlColNode*> DistributedConnection::oddDatesIn(SqlStmtNode& query) {
   for (SqlNode* root : roots) {
     for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement)) {
       const TableLocation* const location = column->table ? column->table->location : nullptr;
-      if (!location || column->type.code != SQL_DATE || !(column->operatorSupport & kOpEqual))
-        continue;
+      const XoType type = column->type.code;
+      const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
+      if (!location || !mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
       DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
       if (provider.dialect().storesAnything &&
-          provider.hasOddDates(location->name, std::u16string(column->name)))
+          provider.hasOddValues(location->name, std::u16string(column->name), type))
         found.push_back(column);
     }
   }
@@ -256,7 +257,7 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
       return location->name;
   }
   std::vector<SqlColNode*> odd;
-  if (succeedsQuietly([&] { odd = oddDatesIn(query); }) && !odd.empty())
+  if (succeedsQuietly([&] { odd = oddColumnsIn(query); }) && !odd.empty())
     return odd.front()->table->location->name;
   return {};
 }

@@ -50,9 +50,9 @@ class DistributedConnection final : public Distribution {
   // so: values would be cut to the old type in silence.
   void requireSameDefinition(DamStmt& statement, const SqlTableNode& table);
 
-  // The DATE columns that the query compares, groups or sorts by, and as yet leaves to a database
-  // that would do so otherwise.
-  std::vector<SqlColNode*> oddDatesIn(SqlStmtNode& query);
+  // The columns of dates and booleans that the query compares, groups or sorts by, and as yet
+  // leaves to a database that would do so otherwise.
+  std::vector<SqlColNode*> oddColumnsIn(SqlStmtNode& query);
 
   void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
   std::u16string findChangedTable(SqlStmtNode& query) override;

@@ -103,8 +103,8 @@ class DamDbIpInterface {
   // Their types, as a query for all of them is answered; none if it isn't. Far quicker than the
   // catalog.
   virtual std::vector<CatalogColumn> typesOfColumns(DamStmt&, Name) { return {}; }
-  // Whether the database would compare values of a DATE column otherwise than the engine.
-  virtual bool hasOddDates(Name /*table*/, Name /*column*/) { return false; }
+  // Whether the database would compare values of a column of this type otherwise than the engine.
+  virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }
   virtual std::vector<CatalogKeyColumn> primaryKey(Name) { return {}; }
   // The keys that refer to the table, or those by which it refers to others.

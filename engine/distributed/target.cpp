@@ -269,7 +269,8 @@ bool Target::isMoney(const SqlColNode& column) const {
 }
 
 bool Target::isBoolean(const SqlValExp& exp) const {
-  return isPlainColumn(exp) && isOwn(*exp.column()) && exp.resultType.code == SQL_BIT;
+  return isPlainColumn(exp) && isOwn(*exp.column()) && isComparable(*exp.column()) &&
+         exp.resultType.code == SQL_BIT;
 }
 
 bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {

@@ -68,21 +68,24 @@ bool LooseValues::isExamined(Name table, Name column) const {
   return known != tables_.end() && known->second.contents.contains(column);
 }
 
-bool LooseValues::hasOddDates(Name table, Name column) {
+bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
   constexpr int64_t kMillisecondsBelieved = 5000;
-  Dates& known = dates_[{table, column}];
-  if (coarseMilliseconds() < known.believedUntil) return known.areOdd;
+  Oddity& known = oddities_[{table, column}];
+  if (coarseMilliseconds() < known.believedUntil) return known.isFound;
   const std::u16string state = stateOfData();
   if (state != known.state) {
-    const std::u16string date = quotedForDatabase(column);
-    // Conditions pass over an empty text.
-    const std::u16string query = u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + date +
-                                 u" NOT LIKE '____-__-__' AND " + date + u" <> '' LIMIT 1";
-    known.areOdd = !session_.rowsOf(query).empty();
+    const std::u16string value = quotedForDatabase(column);
+    // Conditions pass over an empty text. Others are greater than it, and numbers less.
+    const std::u16string isOdd = type == SQL_DATE
+                                     ? value + u" NOT LIKE '____-__-__' AND " + value + u" <> ''"
+                                     : value + u" > ''";
+    const std::u16string query =
+        u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + isOdd + u" LIMIT 1";
+    known.isFound = !session_.rowsOf(query).empty();
     known.state = state;
   }
   known.believedUntil = coarseMilliseconds() + kMillisecondsBelieved;
-  return known.areOdd;
+  return known.isFound;
 }
 
 // Another one after each change, by others or through this connection.

@@ -30,8 +30,9 @@ class LooseValues {
   // Whether that was asked for the column.
   bool isExamined(Name table, Name column) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
-  // the engine reads as 2024-02-29. This tells whether a column has such dates.
-  bool hasOddDates(Name table, Name column);
+  // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
+  // 1 nor 0. This tells whether a column of either type has such values.
+  bool hasOddValues(Name table, Name column, XoType type);
 
  private:
   enum class Contents { kUnknown, kTexts, kNumbers };
@@ -39,9 +40,9 @@ class LooseValues {
     std::u16string state;  // the database's when the contents were found
     std::map<std::u16string, Contents> contents;
   };
-  struct Dates {
+  struct Oddity {
     std::u16string state;
-    bool areOdd = false;
+    bool isFound = false;
     int64_t believedUntil = 0;
   };
 
@@ -50,7 +51,7 @@ class LooseValues {
 
   OdbcSession& session_;
   std::map<std::u16string, Table> tables_;
-  std::map<std::pair<std::u16string, std::u16string>, Dates> dates_;
+  std::map<std::pair<std::u16string, std::u16string>, Oddity> oddities_;
 };
 
 }  // namespace engine

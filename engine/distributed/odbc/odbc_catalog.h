@@ -20,7 +20,9 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
-  bool hasOddDates(Name table, Name column) { return looseValues_.hasOddDates(table, column); }
+  bool hasOddValues(Name table, Name column, XoType type) {
+    return looseValues_.hasOddValues(table, column, type);
+  }
   std::vector<CatalogIndexColumn> indexes(Name table);
   std::vector<CatalogKeyColumn> primaryKey(Name table);
   std::vector<CatalogKeyColumn> foreignKeys(Name table, bool ofReferringTable);

@@ -37,8 +37,8 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
     return catalog().typesOfColumns(owner, table);
   }
-  bool hasOddDates(Name table, Name column) override {
-    return catalog().hasOddDates(table, column);
+  bool hasOddValues(Name table, Name column, XoType type) override {
+    return catalog().hasOddValues(table, column, type);
   }
   std::vector<CatalogIndexColumn> indexes(Name table) override { return catalog().indexes(table); }
   std::vector<CatalogKeyColumn> primaryKey(Name table) override {

@@ -354,8 +354,9 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
        "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 't', 'soon', '2024-02-29 13:05:09', "
        "'2024-02-29 13:05:09', '13:05:09', '2024-02-29T13:05:09', '2024-02-29 00:00:00')"});
   connect(servers().sections());
-  for (const std::string column : {"i", "j", "x", "yes", "d", "late", "clock", "undated", "AVG(x)",
-                                   "SUM(x)", "COUNT(x)", "COUNT(DISTINCT x)"})
+  for (const std::string column :
+       {"i", "j", "x", "yes", "d", "late", "clock", "undated", "AVG(x)", "SUM(x)", "COUNT(x)",
+        "COUNT(DISTINCT x)", "CASE WHEN yes = 1 THEN 1 END"})
     EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
         << column;
   EXPECT_THAT(rows("SELECT stamp, midnight FROM t"), ElementsAre("2024-02-29 13:05:09|2024-02-29"));
