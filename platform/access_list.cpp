@@ -142,6 +142,7 @@ bool hasRight(const Account& account, const std::string& path, int right) {
   // An owner can give himself the right.
   if (account.user == 0 || account.user == file.st_uid) return true;
   if (account.user == guarantorOf(File::tryOpen(path, O_PATH).descriptor())) return true;
+  constexpr uid_t kUnknown = ACL_UNDEFINED_ID;
   static_assert(W_OK == ACL_WRITE && X_OK == ACL_EXECUTE);
   const mode_t ofOthers = right, ofGroup = ofOthers << 3;
   const auto isMember = [&](gid_t group) {
@@ -153,6 +154,9 @@ bool hasRight(const Account& account, const std::string& path, int right) {
   list.resize(std::max<ssize_t>(size, 0));
   bool isNamed = isMember(file.st_gid), isGranted = size < 0 && isNamed;
   for (const Entry& entry : entriesIn(list)) {
+    // All whom a sandbox doesn't know have this id in it, and callers give it to one who is none of
+    // them.
+    if (entry.e_tag & (ACL_USER | ACL_GROUP) && entry.e_id == kUnknown) continue;
     const bool grants = entry.e_perm & right;
     if (entry.e_tag == ACL_USER && entry.e_id == account.user)
       return grants && file.st_mode & ofGroup;

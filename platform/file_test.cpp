@@ -188,9 +188,10 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
   }
 }
 
-// As a service under systemd's PrivateUsers does it. Returns the new file's permissions; -1 if
-// there are no user namespaces here.
-int replaceWhereOthersHaveNoNumber(const std::string& path) {
+// As in a service under systemd's PrivateUsers. Whether the action gives true; it can't where there
+// are no user namespaces.
+template <class Action>
+bool succeedsWhereOthersHaveNoNumber(Action action) {
   const std::string ids = std::to_string(geteuid()), groups = std::to_string(getegid());
   const pid_t child = fork();
   if (child == 0) try {
@@ -198,14 +199,39 @@ int replaceWhereOthersHaveNoNumber(const std::string& path) {
       writeFile("/proc/self/setgroups", "deny");
       writeFile("/proc/self/uid_map", ids + ' ' + ids + " 1");
       writeFile("/proc/self/gid_map", groups + ' ' + groups + " 1");
-      replaceFile(path, "new");
-      _exit(0);
+      _exit(action() ? 0 : 1);
     } catch (...) {
       _exit(1);
     }
   int status = 0;
   waitpid(child, &status, 0);
-  return status == 0 ? int(FileStatus::of(path).st_mode & ACCESSPERMS) : -1;
+  return status == 0;
+}
+
+// Returns the new file's permissions; -1 if it fails.
+int replaceWhereOthersHaveNoNumber(const std::string& path) {
+  const auto replace = [&] { return replaceFile(path, "new"), true; };
+  return succeedsWhereOthersHaveNoNumber(replace) ? int(FileStatus::of(path).st_mode & ACCESSPERMS)
+                                                  : -1;
+}
+
+TEST(AccessList, WhomItNamesWithoutANumberHereIsNotEverybody) {
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kColleague = 4711;
+  constexpr uint16_t kBoth = ACL_READ | ACL_WRITE;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[6] = {
+        {ACL_USER_OBJ, kBoth, kNoId},  {ACL_USER, kBoth, kColleague},
+        {ACL_GROUP_OBJ, kBoth, kNoId}, {ACL_GROUP, kBoth, kColleague},
+        {ACL_MASK, kBoth, kNoId},      {ACL_OTHER, 0, kNoId}};
+  } list;
+  const TemporaryFolder folder;
+  const std::string path = folder.write("file", "");
+  if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0 ||
+      !succeedsWhereOthersHaveNoNumber([] { return true; }))
+    GTEST_SKIP() << "There are no access control lists or no user namespaces here.";
+  const auto isKeptOut = [&] { return !hasRight({kNoId, kNoId, {}}, path, W_OK); };
+  EXPECT_TRUE(succeedsWhereOthersHaveNoNumber(isKeptOut));
 }
 
 TEST(File, ReplacingKeepsTheFoldersListWhereItsUsersHaveNoNumber) {
