@@ -85,6 +85,7 @@ void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, te
 DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const OuterBlock& block) {
   outerRow_ = block.row;
   nameTables(group.members);
+  soughtColumn_ = columnOfOnlyExtreme(group);
   selectList(group);
   from(group.members);
   const char* opening = " WHERE ";
@@ -99,6 +100,11 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
     if (!exp) continue;
     put(std::exchange(opening, " AND "));
     formatLogicExpression(*exp);
+  }
+  if (soughtColumn_) {
+    put(opening, "+");
+    formatColumn(*soughtColumn_);
+    put(" <> ''");
   }
   if (group.pushes(kStepGroupBy)) grouping(group.query);
   if (group.pushes(kStepOrderBy)) formatOrderByList(group);
@@ -131,7 +137,7 @@ void SqlWriter::selectList(const TableGroup& group) {
     } else if (average || exp->evalClass == EvalClass::kColumn) {
       written(*exp);
     } else {
-      formatValueExpression(*exp, XO_TYPE_NONE, false);
+      formatValueExpression(*exp);
     }
     put(mayMeetText ? " END" : "", floating ? dialect.afterFloating : "");
   }
@@ -141,6 +147,17 @@ void SqlWriter::selectList(const TableGroup& group) {
   };
   out_.selectsRareTexts =
       hasRareCharacter(platform::toUtf8(out_.text)) || std::ranges::any_of(out_.parameters, isRare);
+}
+
+// Of a MIN or MAX that is all that the database is asked for. SQLite finds that by an index, if the
+// column stands alone.
+const SqlColNode* SqlWriter::columnOfOnlyExtreme(const TableGroup& group) const {
+  if (!group.pushes(kStepSetFunctions) || group.outputs.size() != 1 ||
+      !group.query.groupBy.empty() || group.query.having)
+    return nullptr;
+  const SqlValExp& exp = *group.outputs.front().expression;
+  const bool isExtreme = exp.setFunctions & (kSetMin | kSetMax) && exp.column();
+  return isExtreme && mayBeEmptyText(*exp.column()) ? exp.column() : nullptr;
 }
 
 void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
@@ -153,7 +170,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      formatValueExpression(*item, XO_TYPE_NONE, item->setFunctions);
+      formatValueExpression(*item);
     }
   } else {
     put("(SELECT 1");
@@ -248,7 +265,7 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      written(meant, true);
+      written(meant);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");
@@ -326,7 +343,7 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put("( ");
   if (exp.cond) {
     formatDatabaseQueryCondition(*exp.cond);
-    takeEmptyTextsForMissing(*exp.cond);
+    leaveOutEmptyTexts(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
     if (exp.type != SqlLogicType::kOr || !isInList(operands)) {
@@ -338,27 +355,23 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put(" )");
 }
 
-// SQLite's .import stores an empty text for whatever is missing, but an INTEGER PRIMARY KEY takes
-// no text.
-bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
-  const XoType type = column.type.code;
-  return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
-         (isNumber(type) || isDateTime(type) || type == SQL_BIT);
+// Whether `cond` may find the column by an index, for which it must stand alone.
+bool SqlWriter::isSought(const SqlValExp& exp, const SqlCond& cond) const {
+  const bool quantified = cond.op & kOpQuantifier && (cond.op & ~kOpQuantifier) != kOpEqual;
+  return !quantified && !(cond.op & kOpNot) && exp.column() && !exp.setFunctions &&
+         target_.isOwn(*exp.column()) && mayBeEmptyText(*exp.column());
 }
 
-// That is greater than any number, less than any date, and not NULL.
-void SqlWriter::takeEmptyTextsForMissing(const SqlCond& cond) {
-  const bool mayFindThem = cond.op & (kOpComparison | kOpBetween | kOpIsNull) &&
-                           (cond.op != kOpEqual || (cond.left->column() && cond.right->column()));
-  if (!target_.dialect().storesAnything || !mayFindThem || rangeOf(cond) || target_.isDecided(cond))
-    return;
+// There an empty text is greater than any number, less than any date, and equal to another one.
+void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
+  const bool equalsValue = cond.op == kOpEqual && !(cond.left->column() && cond.right->column());
+  if (equalsValue || rangeOf(cond)) return;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
-    if (!operand || !operand->column() || operand->setFunctions) continue;
-    if (!target_.isOwn(*operand->column()) || !mayBeEmptyText(*operand->column())) continue;
-    const bool isWanted = (cond.op & (kOpIsNull | kOpNot)) == kOpIsNull;
-    put(isWanted ? " OR " : " AND +");  // the + leaves the choice of an index to the condition
+    if (!operand || !isSought(*operand, cond)) continue;
+    const bool isNull = cond.op & kOpIsNull;
+    put(isNull ? " OR " : " AND +");  // the + leaves the choice of an index to the condition
     formatColumn(*operand->column());
-    put(isWanted ? " = ''" : " <> ''");
+    put(isNull ? " = ''" : " <> ''");
   }
 }
 
@@ -542,12 +555,12 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
     written(exp);
     return isAddress ? put(")") : put(" AS ", dialect.textType, ")");
   }
-  if (target_.isBoolean(exp) && !(cond.op & kOpIsNull) && target_.isWritten(exp, cond)) {
-    put(dialect.beforeBoolean);
-    written(exp);
-    return put(dialect.afterBoolean);
+  if (target_.isWritten(exp, cond)) {
+    const bool asNumber = target_.isBoolean(exp) && !(cond.op & kOpIsNull);
+    put(asNumber ? dialect.beforeBoolean : "");
+    isSought(exp, cond) ? formatColumn(*exp.column()) : written(exp);
+    return put(asNumber ? dialect.afterBoolean : "");
   }
-  if (target_.isWritten(exp, cond)) return written(exp, exp.setFunctions);
   const Value value = forComparison(valueOf(exp, cond.compareType), cond);
   // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.
   const bool besideColumn = cond.left->evalClass == EvalClass::kColumn &&

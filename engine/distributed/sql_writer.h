@@ -45,6 +45,7 @@ class SqlWriter {
   }
 
   // ---- Statements
+  const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
   void selectList(const TableGroup& group);
   void subquery(SqlStmtNode& query, bool readsValues);
   void nameTables(Members members);
@@ -60,8 +61,8 @@ class SqlWriter {
   bool isInList(std::span<SqlLogicExp* const> alternatives);
   void inList(std::span<SqlLogicExp* const> alternatives);
   void formatDatabaseQueryCondition(const SqlCond& cond);
-  void takeEmptyTextsForMissing(const SqlCond& cond);
-  bool mayBeEmptyText(const SqlColNode& column) const;
+  bool isSought(const SqlValExp& exp, const SqlCond& cond) const;
+  void leaveOutEmptyTexts(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values);
@@ -72,8 +73,9 @@ class SqlWriter {
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions
-  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE, bool isOperand = true);
-  void written(SqlValExp& exp, bool isOperand = false);
+  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);
+  bool mayBeEmptyText(const SqlColNode& column) const;
+  void written(SqlValExp& exp);
   void call(const SqlScalarCall& call);
   void formatCase(const SqlCase& node);
   void formatColumn(const SqlColNode& column);
@@ -89,6 +91,7 @@ class SqlWriter {
   const SqlRow* outerRow_ = nullptr;
   std::unordered_map<const SqlTableNode*, std::u16string> names_;
   const SqlTableNode* markedTable_ = nullptr;  // its columns get "(+)"
+  const SqlColNode* soughtColumn_ = nullptr;   // by columnOfOnlyExtreme
 };
 
 // In double quotes, with those inside doubled.

@@ -53,16 +53,23 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 
 }  // namespace
 
-// `context` is the type of the operation that it is an operand of. What is no operand is given, or
-// compared, as the database has it.
-void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, bool isOperand) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, isOperand);
+// `context` is the type of the operation that it is an operand of.
+void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
   const Value value = valueOf(exp, context);
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
 }
 
-void SqlWriter::written(SqlValExp& exp, bool isOperand) {
+// SQLite's .import stores an empty text for whatever is missing, but an INTEGER PRIMARY KEY takes
+// no text. In a column of numbers, dates or times it counts as NULL.
+bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
+  const XoType type = column.type.code;
+  return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
+         (isNumber(type) || isDateTime(type) || type == SQL_BIT);
+}
+
+void SqlWriter::written(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
   for (const Spelling& function : kSetFunctionWords) {
     if (exp.setFunctions & function.bit)
@@ -83,12 +90,10 @@ void SqlWriter::written(SqlValExp& exp, bool isOperand) {
     subquery(*exp.query(), true);
   } else if (exp.column()) {
     const bool isMoney = target_.isMoney(*exp.column());
-    // SQLite would compute with an empty text as with 0, and count it.
-    const bool leavesOutEmpty = mayBeEmptyText(*exp.column()) &&
-                                (isOperand || exp.setFunctions & (kSetAvg | kSetSum | kSetCount));
-    put(isMoney ? "CAST(" : leavesOutEmpty ? "NULLIF(" : "");
+    const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
+    put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "");
     formatColumn(*exp.column());
-    put(isMoney ? " AS NUMERIC)" : leavesOutEmpty ? ", '')" : "");
+    put(isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");
   } else {
     formatLiteral(exp.value->value);
   }

@@ -288,6 +288,9 @@ class OdbcResult final : public DatabaseResult {
     if (column.cType.code != SQL_C_CHAR || isText(column.type))
       return fetchedValue(column.type, data, bytes, arena);
     std::string text(data, bytes);
+    // As SqlWriter::mayBeEmptyText says. The second is what Dialect::beforeFloating makes of it.
+    if (session_.dialect->storesAnything && (text.empty() || text == "''"))
+      return Value::null(column.type);
     // PostgreSQL's driver writes decimals with the point of the application's locale.
     if (isDecimal(column.type) && !session_.dialect->storesAnything)
       std::ranges::replace(text, *std::localeconv()->decimal_point, '.');

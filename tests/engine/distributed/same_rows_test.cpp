@@ -234,9 +234,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
-               "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE)",
-               "INSERT INTO ages VALUES (1, 30, '1994-02-28'), (2, '', ''), "
-               "(3, 50, '1974-02-28'), (4, NULL, NULL)",
+               "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE, income DOUBLE)",
+               "INSERT INTO ages VALUES (1, 30, '1994-02-28', 2.5), (2, '', '', ''), "
+               "(3, 50, '1974-02-28', 3), (4, NULL, NULL, NULL)",
                "CREATE TABLE visits (day DATE, k INTEGER)",
                "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
                "('2024-03-01', 0)",
@@ -288,9 +288,25 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
         "age = (SELECT MAX(age) FROM ages)"})
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + condition), ElementsAre("3")) << condition;
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL ORDER BY k"), ElementsAre("2", "4"));
-  EXPECT_THAT(rows("SELECT TOP 1 k FROM ages ORDER BY age DESC"), ElementsAre("3"));
-  EXPECT_THAT(rows("SELECT a.k FROM ages a, ages b WHERE a.age = b.age ORDER BY 1"),
+  // With ABS, which stays here, the engine reads the columns themselves.
+  for (const char* condition : {"", "WHERE ABS(k) > 0 "}) {
+    const std::string ages = " FROM ages " + std::string(condition);
+    EXPECT_THAT(
+        rows("SELECT age, born, income" + ages + "ORDER BY age DESC"),
+        ElementsAre("50|1974-02-28|3", "30|1994-02-28|2.5", "NULL|NULL|NULL", "NULL|NULL|NULL"));
+    EXPECT_THAT(rows("SELECT age, COUNT(*)" + ages + "GROUP BY age ORDER BY 1"),
+                ElementsAre("NULL|2", "30|1", "50|1"));
+    EXPECT_THAT(rows("SELECT DISTINCT age" + ages), testing::SizeIs(3));
+    EXPECT_THAT(rows("SELECT MAX(age)" + ages), ElementsAre("50"));
+    EXPECT_THAT(rows("SELECT MIN(born)" + ages), ElementsAre("1974-02-28"));
+  }
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM ages WHERE k NOT IN (SELECT age FROM ages)"),
+              ElementsAre("0"));
+  EXPECT_THAT(rows("SELECT k FROM ages WHERE age NOT IN (SELECT k FROM ages) ORDER BY k"),
               ElementsAre("1", "3"));
+  for (const std::string other : {"", ", pg.t WHERE id = 1"})
+    EXPECT_THAT(rows("SELECT a.k FROM ages a JOIN ages b ON a.age = b.age" + other + " ORDER BY 1"),
+                ElementsAre("1", "3"));
   EXPECT_THAT(rows("SELECT COUNT(age), AVG(age), SUM(age) + 1, MAX(age) + 1, AVG(age * 2), "
                    "AVG(CASE WHEN k < 4 THEN age END) FROM ages "
                    "HAVING SUM(age) < 90 AND MAX(age) < 90"),
