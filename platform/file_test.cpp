@@ -24,6 +24,7 @@
 #include "platform/paths.h"
 #include "platform/successor.h"
 #include "platform/trusted_file.h"
+#include "tests/support/own_process.h"
 
 namespace platform {
 namespace {
@@ -192,14 +193,9 @@ TEST(File, ReplacingKeepsNobodyOutOnceTheAccessListIsFull) {
 // are no user namespaces.
 template <class Action>
 bool succeedsWhereOthersHaveNoNumber(Action action) {
-  const std::string ids = std::to_string(geteuid()), groups = std::to_string(getegid());
   const pid_t child = fork();
   if (child == 0) try {
-      if (unshare(CLONE_NEWUSER) != 0) _exit(1);
-      writeFile("/proc/self/setgroups", "deny");
-      writeFile("/proc/self/uid_map", ids + ' ' + ids + " 1");
-      writeFile("/proc/self/gid_map", groups + ' ' + groups + " 1");
-      _exit(action() ? 0 : 1);
+      _exit(support::forgetOtherAccounts() && action() ? 0 : 1);
     } catch (...) {
       _exit(1);
     }

@@ -38,6 +38,9 @@ inline constexpr size_t kTransferBytes = 128 << 10;
 struct DiskIsFull : Failure {};
 void failIfDiskIsFull(int code);
 
+// Fails if the new file that is to take the place of `old` keeps out those who may read that.
+void failIfReadersLoseIt(const platform::File& old, const platform::File& successor);
+
 // Does the last step of a change that everybody sees already, and reports a system error as that.
 // Whoever took the change for undone would repeat it.
 void syncing(const std::function<void()>& work);

@@ -3,12 +3,16 @@
 
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
+#include <string>
+
+#include "platform/file.h"
 
 namespace support {
 
@@ -24,6 +28,17 @@ inline void inOwnProcess(const std::function<void()>& body) {
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0) << "the child process has failed";
+}
+
+// From now on this process knows no other account than its own, as a service under systemd's
+// PrivateUsers. False where there are no user namespaces.
+inline bool forgetOtherAccounts() {
+  const std::string user = std::to_string(geteuid()), group = std::to_string(getegid());
+  if (unshare(CLONE_NEWUSER) != 0) return false;
+  platform::writeFile("/proc/self/setgroups", "deny");
+  platform::writeFile("/proc/self/uid_map", user + ' ' + user + " 1");
+  platform::writeFile("/proc/self/gid_map", group + ' ' + group + " 1");
+  return true;
 }
 
 // A test that runs as root goes on as a user whom permissions bind.
