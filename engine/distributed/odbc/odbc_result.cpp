@@ -4,6 +4,7 @@
 
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/odbc/procedure_outcome.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -20,8 +21,8 @@ class OdbcResult final : public DatabaseResult {
       : session_(session),
         owner_(call.statement()),
         isOfProcedure_(call.node().procedure),
-        isOpenCall_(isOfProcedure_ && !session.dialect->askOpenTransaction.empty()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
+        outcome_(session, handle_, isOfProcedure_),
         parameters_(handle_, call.parameters, *session.dialect) {
     const auto execute = [&] {
       return session.dialect->encoding == Dialect::Encoding::kUtf8
@@ -42,11 +43,11 @@ class OdbcResult final : public DatabaseResult {
 
   ~OdbcResult() override {
     // A procedure runs to its end, also if nobody wants its further results.
-    if (isOpenCall_)
+    if (outcome_.isPending())
       succeedsQuietly([&] {
         while (nextResultSet()) continue;
       });
-    undoCall();  // if that has failed
+    outcome_.undo();  // if that has failed
     session_.openCursors -= isCursor_;
     session_.mayBeInTransaction &= session_.openCursors > 0;
   }
@@ -91,8 +92,7 @@ class OdbcResult final : public DatabaseResult {
       if (columnCount() > 0) return true;
       isLastWithColumns = false;
     }
-    if (isLastWithColumns && session_.dialect->listsWarnings) failAsCut();
-    endCall("COMMIT");
+    outcome_.settle(isLastWithColumns);
     return false;
   }
 
@@ -124,49 +124,6 @@ class OdbcResult final : public DatabaseResult {
     throw Failure{};
   }
 
-  // MariaDB ends a call with a result without columns. If that is missing, the call has failed in a
-  // later result set, of which its driver then shows no row, as if it were empty. After many
-  // warnings the list has no room for the error.
-  [[noreturn]] void failAsCut() {
-    constexpr int kLevel = 1, kMessage = 3;
-    std::u16string reason = u"the procedure has failed within this result.";
-    for (const TextRow& row : session_.rowsOf(u"SHOW WARNINGS")) {
-      if (row.text(kLevel) == u"Error") reason = row.text(kMessage);
-    }
-    undoCall();
-    addErrorWithState(stateIfCut_, formatted("Database %ls: %ls", session_.database, reason));
-    throw Failure{};
-  }
-
-  // A procedure may leave its own transaction open, above all if it fails there. The next change
-  // would commit that, or a disconnect undo it.
-  void endCall(const std::string& text) {
-    if (!std::exchange(isOpenCall_, false)) return;
-    bool isOpen = true;
-    const bool isKnown = succeedsQuietly([&] {
-      const std::u16string question = platform::toUtf16(session_.dialect->askOpenTransaction);
-      isOpen = session_.rowsOf(question).at(0).text(1) == u"1";
-    });
-    if (!isOpen) return;
-    const auto end = [&] {
-      for (const std::string& each : {text, std::string("SET autocommit = 1")}) {
-        const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-        handle.check(odbc().ExecDirect(handle, argument(each), SQL_NTS), true);
-      }
-    };
-    if (isKnown) return end();
-    if (succeedsQuietly(end)) return;
-    addErrorWithState("08S01", formatted("Database %ls: the connection was lost after the call, "
-                                         "whose changes may be stored or not.",
-                                         session_.database));
-    throw Failure{};
-  }
-  void undoCall() {
-    if (!isOpenCall_) return;
-    odbc().FreeStmt(handle_, SQL_CLOSE);  // after a cancel the driver may still wait for results
-    succeedsQuietly([&] { endCall("ROLLBACK"); });
-  }
-
   template <class Call>
   SQLRETURN run(Call call) {
     return session_.watch.run(owner_, handle_, call, isOfProcedure_);
@@ -178,7 +135,7 @@ class OdbcResult final : public DatabaseResult {
     try {
       const SQLRETURN status = session_.lockWait.run(
           handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
-      if (owner_.isAskedToStop()) stateIfCut_ = owner_.cancelled ? "HY008" : "HYT00";
+      outcome_.noticeStop(owner_);
       const bool done = handle_.check(status, isOfProcedure_);
       if (status == SQL_SUCCESS_WITH_INFO && session_.dialect->warnsOfFailures) {
         const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
@@ -186,7 +143,7 @@ class OdbcResult final : public DatabaseResult {
       }
       return done;
     } catch (const Failure&) {
-      undoCall();
+      outcome_.undo();
       throw;
     }
   }
@@ -312,14 +269,13 @@ class OdbcResult final : public DatabaseResult {
   OdbcSession& session_;
   DamStmt& owner_;
   const bool isOfProcedure_;
-  bool isOpenCall_;  // of a procedure that may have a transaction
-  const char* stateIfCut_ = "HY000";
   // The driver may write to these for as long as the handle lives.
   std::vector<Column> columns_;
   size_t boundCount_ = 0;  // the others are read one by one
   std::vector<SQLUSMALLINT> statuses_;
   SQLULEN fetched_ = 0;
   OdbcHandle handle_;
+  ProcedureOutcome outcome_;
   BoundParameters parameters_;
   bool bound_ = false;
   bool isCursor_ = false;
