@@ -5,6 +5,7 @@
 #include <system_error>
 
 #include "odbc/base/errors.h"
+#include "platform/no_signals.h"
 
 namespace odbc {
 
@@ -13,6 +14,7 @@ bool KvWorker::start() {
   if (state_ == State::kClosed) return false;
   if (state_ == State::kNew) {
     try {
+      const platform::NoSignals noSignals;
       thread_ = std::thread(&KvWorker::threadMain, this);
     } catch (const std::system_error&) {
       return false;

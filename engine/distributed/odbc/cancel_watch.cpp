@@ -4,6 +4,8 @@
 
 #include <new>
 
+#include "platform/no_signals.h"
+
 namespace engine {
 
 CancelWatch::~CancelWatch() {
@@ -21,6 +23,7 @@ void CancelWatch::begin(DamStmt& statement, SQLHSTMT handle) {
   leaveThreadOfParent();
   if (!thread_.joinable()) {
     process_ = getpid();
+    const platform::NoSignals noSignals;
     thread_ = std::thread(&CancelWatch::watch, this);
   }
   const std::lock_guard lock(mutex_);

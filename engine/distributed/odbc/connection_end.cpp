@@ -10,6 +10,7 @@
 
 #include "engine/distributed/odbc/driver_manager.h"
 #include "platform/library.h"
+#include "platform/no_signals.h"
 
 namespace engine {
 namespace {
@@ -59,6 +60,7 @@ void endConnection(SQLHDBC connection, SQLHENV environment) {
   const std::future<void> ended = promise.get_future();
   count(1);
   try {
+    const platform::NoSignals noSignals;
     std::thread([=, promise = std::move(promise)]() mutable {
       end(connection, environment);
       promise.set_value();

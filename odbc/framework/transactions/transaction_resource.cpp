@@ -3,6 +3,7 @@
 
 #include "odbc/base/threads.h"
 #include "odbc/framework/connection/connection.h"
+#include "platform/no_signals.h"
 
 namespace odbc {
 
@@ -21,6 +22,7 @@ BaseITransactionResourceAsync::~BaseITransactionResourceAsync() {
 // Each request's thread first waits for the one before it, which keeps them in order.
 void BaseITransactionResourceAsync::start(std::function<void()> request) {
   const std::lock_guard held(mutex_);
+  const platform::NoSignals noSignals;
   worker_ = std::thread([request = std::move(request), previous = std::move(worker_)]() mutable {
     if (previous.joinable()) previous.join();
     request();

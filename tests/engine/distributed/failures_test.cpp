@@ -1,5 +1,8 @@
 // Changes, calls, and all that can go wrong between the engine and a database.
+#include <unistd.h>
+
 #include <clocale>
+#include <csignal>
 #include <filesystem>
 #include <thread>
 
@@ -740,6 +743,22 @@ TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
   EXPECT_THAT([&] { query.rows(); },
               testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
   servers().suspendPostgresLogons(false);
+}
+
+// It may keep them from its own threads for a while, and a thread of ours would end the process.
+TEST_F(Distributed, TheApplicationsSignalsReachNoThreadOfOurs) {
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER)"});
+  connect(servers().sections());
+  ASSERT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
+  size_t others = 0;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    if (thread.path().filename() == std::to_string(getpid())) continue;
+    const std::string status = platform::readFile(thread.path() / "status"), name = "SigBlk:\t";
+    const uint64_t blocked = std::stoull(status.substr(status.find(name) + name.size()), {}, 16);
+    EXPECT_TRUE(blocked >> (SIGTERM - 1) & 1) << status;
+    ++others;
+  }
+  EXPECT_GT(others, 0);
 }
 
 // PostgreSQL's driver calls a COMMIT done if it has found the connection lost when a statement was
