@@ -154,7 +154,7 @@ bool DataAtExecution::deliver() {
 }
 
 bool DataAtExecution::send(const void* data, SQLLEN length, ValuePiece piece) {
-  if (isForRow()) return statement_.rowOperations_.sendColumn(number_, data, length);
+  if (isForRow()) return statement_.rowOperations_.change().sendColumn(number_, data, length);
   statement_.diagnostics.rowNumber = statement_.parameterRow + 1;
   return statement_.handOver(number_, data, length, piece, message::kInParameterWideGap);
 }
@@ -202,7 +202,7 @@ ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
     if (!workingStatement().dataAtExecution_.takePiece(data, length,
                                                        executionState == ExecutionState::kMustPut))
       return refuseAwaitedValue();
-    if (rowOperations_.isRunning()) rowOperations_.noteSentPiece(data, length);
+    if (rowOperations_.isRunning()) rowOperations_.change().noteSentPiece(data, length);
     executionState = ExecutionState::kCanPut;
     return ReturnCode::kSuccess;
   }));

@@ -438,6 +438,7 @@ class BaseStatement {
   friend class DataAtExecution;
   friend class PositionedStatement;
   friend class RowMemory;
+  friend class RowChange;
   friend class RowOperations;
 
   // statement.cpp
