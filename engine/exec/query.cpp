@@ -156,7 +156,20 @@ void NestedQueries::precomputeConstants(SqlStmtNode& node) {
 RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
   const bool isNew = !byNode_.contains(&node);
   Query& query = queryOf(node);
-  return isNew ? query.collect(enough) : query.collected();
+  ErrorList& errors = currentErrors();
+  if (isNew) {
+    const size_t known = errors.size();
+    if (succeeds([&] { query.collect(enough); })) return query.collected();
+    failures_[&node].assign(errors.begin() + known, errors.end());
+    throw Failure{};
+  }
+  // What is asked again after a failure, since conditions beside it might have made it needless,
+  // has no result that could be told from an empty one.
+  if (const auto failure = failures_.find(&node); failure != failures_.end()) {
+    errors.insert(errors.end(), failure->second.begin(), failure->second.end());
+    throw Failure{};
+  }
+  return query.collected();
 }
 
 StoredValues* NestedQueries::storedValuesOf(SqlStmtNode& node, XoType type, unsigned flags) {

@@ -76,6 +76,7 @@ class NestedQueries final : public Subqueries {
   Evaluator evaluator_;
   std::vector<std::unique_ptr<Query>> queries_;
   std::unordered_map<const SqlStmtNode*, Query*> byNode_;
+  std::unordered_map<const SqlStmtNode*, ErrorList> failures_;
   std::unordered_map<const SqlStmtNode*, IndexedValues> stored_;
   std::unordered_map<const SqlStmtNode*, RowBuffer> broughtBack_;  // results that are on disk
 };
