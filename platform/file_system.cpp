@@ -101,7 +101,7 @@ bool isLockedOnServer(int descriptor) {
 }
 
 // NFS refuses to read by a descriptor whose lock is lost, but only notices when it asks the server.
-bool hasKeptLock(const File& file) {
+bool hasKeptLock(const File& file, struct flock lock) {
   struct alignas(4096) {
     char bytes[4096];
   } block;
@@ -112,9 +112,7 @@ bool hasKeptLock(const File& file) {
     fcntl(file.descriptor(), F_SETFL, flags);
     if (isRefused) return false;
   }
-  struct flock request {};
-  request.l_type = F_WRLCK;
-  return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
+  return fcntl(file.descriptor(), F_OFD_SETLK, &lock) == 0;
 }
 
 // The server refuses what comes by a descriptor whose own lock it has given up. Other file systems

@@ -33,9 +33,9 @@ bool isLockedOnServer(int descriptor);
 // descriptors, and may still not keep other machines out. Better take none then.
 bool shutsLockedFiles(int descriptor);
 
-// Whether the caller has had such a lock, an open file's, all the time since he took it. A server
+// Whether the caller has had that lock, an open file's, all the time since he took it. A server
 // that doesn't hear of a machine for a while may give its locks to others.
-bool hasKeptLock(const File& file);
+bool hasKeptLock(const File& file, struct flock lock);
 
 // For a file that is written under another file's lock. What NFS has yet to send may else reach the
 // server after that lock is lost, and lie over what its next owner has written.

@@ -25,16 +25,22 @@ constexpr char kMarkFile[] = ".change";
 // No server gives a lock away sooner, whose owner it doesn't hear of.
 constexpr auto kShortestLease = 5s;
 
-bool changeRecordLock(const platform::File& file, short kind) {
+// SMB's clients can neither read nor write what is locked on the server, and need the claim's note.
+struct flock behindNote(short kind) {
   struct flock request {};
   request.l_type = kind;
+  request.l_start = MachineClaim::kNoteBytes;
+  return request;
+}
+
+bool changeRecordLock(const platform::File& file, short kind) {
+  struct flock request = behindNote(kind);
   return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
 }
 
 // As by a program that may not write the file, where others have changed its rights.
 bool isLockedByReader(const platform::File& file) {
-  struct flock inTheWay {};
-  inTheWay.l_type = F_WRLCK;
+  struct flock inTheWay = behindNote(F_WRLCK);
   return fcntl(file.descriptor(), F_OFD_GETLK, &inTheWay) == 0 && inTheWay.l_type == F_RDLCK;
 }
 
@@ -87,16 +93,12 @@ bool ChangeMark::tryTake() {
       return false;
     }
   }
-  const bool locksOthersOut =
-      !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
-  if (locksOthersOut && !isClaimed()) return true;
-  if (!claim_) claim_.emplace(path(), folder_);
-  if (!tryClaim() || (locksOthersOut && !claim_->tryEnd())) {
-    leave();
-    return false;
-  }
-  if (locksOthersOut) claim_.reset();
-  return true;
+  locksOthersOut_ = !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
+  if (locksOthersOut_ && !isClaimed()) return true;
+  if (!claim_) claim_.emplace(path(), folder_, locksOthersOut_);
+  if (tryClaim()) return true;
+  leave();
+  return false;
 }
 
 bool ChangeMark::tryClaim() {
@@ -110,16 +112,19 @@ bool ChangeMark::isClaimed() const {
 }
 
 void ChangeMark::confirm(const std::string& file) {
-  if (!claim_ && isClaimed()) claim_.emplace(path(), folder_);
-  if (!claim_ && (!file_ || !isOnNetwork_)) return;
-  // The server is asked each time: no clock of a virtual machine tells that it was stopped.
-  if (claim_ ? !claim_->confirm(file)
-             : platform::BootClock::asleep() > asleep_ + kShortestLease ||
-                   !platform::hasKeptLock(file_))
+  if (!claim_ && isClaimed()) claim_.emplace(path(), folder_, locksOthersOut_);
+  if ((claim_ && !claim_->confirm(file)) || !hasKeptLock())
     failWithText(Message::General,
                  formatted("This machine has slept, or lost touch with the file server, while it "
                            "changed the folder <%s>. Try again.",
                            folder_.path()));
+}
+
+// The server is asked each time: no clock of a virtual machine tells that it was stopped.
+bool ChangeMark::hasKeptLock() const {
+  return !isOnNetwork_ || !locksOthersOut_ ||
+         (platform::BootClock::asleep() <= asleep_ + kShortestLease &&
+          platform::hasKeptLock(file_, behindNote(F_WRLCK)));
 }
 
 void ChangeMark::leave() {

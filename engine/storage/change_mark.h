@@ -45,13 +45,15 @@ class ChangeMark {
   bool takesRecordLock() const;
   bool isClaimed() const;
   bool tryClaim();
+  bool hasKeptLock() const;
 
   const platform::File& folder_;
   const bool isOnNetwork_;
   platform::File file_;  // locked
+  bool locksOthersOut_ = false;
   std::optional<platform::UnsharedDescriptor> unshared_;
   platform::BootClock::duration asleep_{};  // until it was taken
-  std::optional<MachineClaim> claim_;       // where the record lock isn't enough
+  std::optional<MachineClaim> claim_;       // where the record lock isn't enough for all
 };
 
 }  // namespace engine

@@ -36,19 +36,9 @@ constexpr auto kTimeForAStep = 1s;
 constexpr std::chrono::milliseconds kBetweenReads = 100ms;
 
 // A page, as some disks and file systems transfer nothing smaller past what the system remembers.
-constexpr size_t kNoteBytes = 4096;
-
 struct alignas(4096) Block {
-  char bytes[kNoteBytes];
+  char bytes[MachineClaim::kNoteBytes];
 };
-
-// Past all that the system remembers, where it lets us.
-platform::File open(const std::string& path) {
-  constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK;
-  platform::lookUpAnew(path);
-  platform::File file = platform::File::tryOpen(path, kFlags | O_DIRECT);
-  return file ? std::move(file) : platform::File::open(path, kFlags);
-}
 
 // Containers on one machine are one, since the folder's lock reaches them all. But it doesn't reach
 // beyond a mount.
@@ -61,8 +51,19 @@ std::string identityOf(const platform::File& folder) {
 
 }  // namespace
 
-MachineClaim::MachineClaim(std::string path, const platform::File& folder)
-    : path_(std::move(path)), folder_(folder.path()), identity_(identityOf(folder)) {}
+MachineClaim::MachineClaim(std::string path, const platform::File& folder, bool hasLock)
+    : path_(std::move(path)),
+      folder_(folder.path()),
+      identity_(hasLock ? "locked" : identityOf(folder)),
+      isOnNetwork_(platform::isOnNetwork(folder.descriptor())) {}
+
+// Past all that the system remembers of a server's file, where it lets us.
+platform::File MachineClaim::open() const {
+  constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK;
+  platform::lookUpAnew(path_);
+  platform::File file = platform::File::tryOpen(path_, kFlags | (isOnNetwork_ ? O_DIRECT : 0));
+  return file ? std::move(file) : platform::File::open(path_, kFlags);
+}
 
 MachineClaim::Note MachineClaim::read(const platform::File& file) const {
   file.size();  // asked anew, or the system could take it for empty, as it was a moment ago
@@ -110,19 +111,21 @@ bool MachineClaim::isAtWork(const Note& note) {
 
 bool MachineClaim::tryTake() {
   if (BootClock::now() < nextLook_) return false;
-  platform::File opened = open(path_);
+  platform::File opened = open();
   confirmed_ = BootClock::now();
   nextLook_ = confirmed_ + kBetweenReads;
   const Note note = read(opened);
   if (isAtWork(note)) return false;
   unfinished_ = note.file;
+  // Until now somebody may have gone by his lock alone, and be in the middle of a long step.
+  const bool isFirst = note.identity.empty() && hasLongBeenQuiet();
   write(std::move(opened), unfinished_);  // until somebody has copied it
   const bool wasSlow = BootClock::now() > confirmed_ + kTimeForAStep;
   if (wasSlow || !isOurs(note)) {
     // Then all who read the old note have written theirs, or noticed ours before their next step.
-    std::this_thread::sleep_for(wasSlow ? kSurelyOurs : kTimeForAStep);
+    std::this_thread::sleep_for(wasSlow || isFirst ? kSurelyOurs : kTimeForAStep);
     confirmed_ = BootClock::now();
-    if (!isOurs(read(open(path_)))) return false;
+    if (!isOurs(read(open()))) return false;
   }
   others_ = {};
   return true;
@@ -131,7 +134,7 @@ bool MachineClaim::tryTake() {
 bool MachineClaim::confirm(const std::string& file) {
   const auto now = BootClock::now();
   if (now < nextLook_ && file == file_) return true;
-  platform::File opened = open(path_);
+  platform::File opened = open();
   const auto start = BootClock::now();
   nextLook_ = start + kBetweenReads;
   const Note note = read(opened);
@@ -156,16 +159,9 @@ void MachineClaim::rest() {
   const bool hasFailed = std::uncaught_exceptions() > 0;
   if (hasFailed || std::exchange(file_, {}).empty() || mayBeLost()) return;
   try {
-    write(open(path_), {});
+    write(open(), {});
   } catch (const std::system_error&) {  // whoever comes next copies a file in vain
   }
-}
-
-bool MachineClaim::tryEnd() {
-  platform::File opened = open(path_);
-  if (!isOurs(read(opened))) return false;
-  opened.resize(0);
-  return true;
 }
 
 }  // namespace engine

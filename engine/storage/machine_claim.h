@@ -9,6 +9,9 @@
 // later. So the note also names the file that is being written, until the change has ended well.
 // Whoever finds one there replaces it by a copy first (replace_by_copy.h), be it the same machine
 // with a new connection.
+//
+// Machines whose locks reach each other, such as the server itself and NFS clients, count as one
+// here. They leave a note, too, once there is one: the others can't see their locks.
 #pragma once
 
 #include <string>
@@ -20,9 +23,11 @@ namespace engine {
 
 class MachineClaim {
  public:
+  static constexpr size_t kNoteBytes = 4096;
+
   // `path` is that of the note's file, which lies in `folder`, an open one. An empty file is
-  // nobody's yet.
-  MachineClaim(std::string path, const platform::File& folder);
+  // nobody's yet. `hasLock` is for whoever has the lock by which such machines take turns.
+  MachineClaim(std::string path, const platform::File& folder, bool hasLock);
 
   // False while another machine is at work.
   bool tryTake();
@@ -35,9 +40,6 @@ class MachineClaim {
   bool mayBeLost() const;
   // After the last step, unless that fails.
   void rest();
-  // For a machine whose locks reach the others: leaves the folder nobody's, and so to those locks.
-  // False if another has taken over.
-  bool tryEnd();
 
   // The machine that is at work; empty if there is no other.
   const std::string& rival() const { return others_.machine; }
@@ -48,6 +50,7 @@ class MachineClaim {
     bool operator==(const Note&) const = default;
   };
 
+  platform::File open() const;
   Note read(const platform::File& opened) const;
   void write(platform::File opened, const std::string& file) const;
   bool isOurs(const Note& note) const { return note.identity == identity_; }
@@ -55,6 +58,7 @@ class MachineClaim {
   bool hasLongBeenQuiet() const;
 
   const std::string path_, folder_, identity_;
+  const bool isOnNetwork_;
   Note others_;  // as seen last
   std::string unfinished_;
   std::string file_;  // that is being written

@@ -379,6 +379,30 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   rest();
   insert.execute();
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 4);
+  // Which may still be at work, by locks that nobody else can see.
+  memory = one.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+}
+
+// SMB shuts to them what the server's own programs lock. Those of an earlier version lock it all.
+TEST(StoreOfSeveralMachines, ClientsCanReadWhoChangesTheTablesWhileTheServerDoes) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  struct flock ofClient {
+  }, ofEarlierVersion{};
+  ofClient.l_type = ofEarlierVersion.l_type = F_WRLCK;
+  ofClient.l_len = 4096;
+  beforeWrite = [&] {
+    const auto note = platform::File::open(db.folder.pathOf(".change"), O_RDWR);
+    for (struct flock* lock : {&ofClient, &ofEarlierVersion})
+      EXPECT_EQ(fcntl(note.descriptor(), F_OFD_GETLK, lock), 0);
+  };
+  db.execute("INSERT INTO t VALUES (1)");
+  EXPECT_EQ(ofClient.l_type, F_UNLCK);
+  EXPECT_EQ(ofEarlierVersion.l_type, F_WRLCK);
 }
 
 // Such a lock may reach nobody there, and keeps even its owner from reading the file anew.
