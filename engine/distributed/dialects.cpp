@@ -105,6 +105,7 @@ constexpr Dialect kDialects[] = {
      .endsTransactions = true,
      .shortSleep = "Timeout=100;",
      .lockedError = 5,
+     .brokenViewError = 1,
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.

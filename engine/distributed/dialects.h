@@ -86,6 +86,8 @@ struct Dialect {
   // these words in the connection string it soon gives up, with this native error.
   std::string_view shortSleep;
   int lockedError = 0;
+  // With this native error the catalog functions fail for a view whose table is gone.
+  int brokenViewError = 0;
 
   // ---- Its sessions and its catalog
   // A query whose answer is 1 if texts travel as Unicode, and words of a connection string that see

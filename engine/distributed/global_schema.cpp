@@ -207,14 +207,21 @@ void GlobalSchema::describe(const Request& request) {
   }
   if (!addViews(request, sought)) return;
   for (const Location& table : find(sought, &DamDbIpInterface::tables)) {
-    switch (kind) {
-      case DAMOBJ_TYPE_TABLE: addTable(request, table.database, table.name, u"TABLE"); break;
-      case DAMOBJ_TYPE_COLUMN:
-        if (sought.isOneName()) requireDistinctNames(table, columnsOf(table));
-        for (const CatalogColumn& column : columnsOf(table)) addColumn(request, table, column);
-        break;
-      case DAMOBJ_TYPE_STAT: addIndexes(request, table); break;
-      default: addKeys(request, table, byReferringTable);
+    const size_t knownErrors = currentErrors().size();
+    try {
+      switch (kind) {
+        case DAMOBJ_TYPE_TABLE: addTable(request, table.database, table.name, u"TABLE"); break;
+        case DAMOBJ_TYPE_COLUMN:
+          if (sought.isOneName()) requireDistinctNames(table, columnsOf(table));
+          for (const CatalogColumn& column : columnsOf(table)) addColumn(request, table, column);
+          break;
+        case DAMOBJ_TYPE_STAT: addIndexes(request, table); break;
+        default: addKeys(request, table, byReferringTable);
+      }
+    } catch (const BrokenView&) {
+      // It hides no other table, and has no keys. Whoever wants its own columns is told the reason.
+      if (kind == DAMOBJ_TYPE_COLUMN && sought.isOneName()) throw;
+      currentErrors().resize(knownErrors);
     }
   }
 }

@@ -60,6 +60,9 @@ struct CatalogKeyColumn {
 // The database has failed to compare a text with a column whose character set lacks it.
 struct CollationFailure : Failure {};
 
+// The database can't describe a view, as when the table is gone that it reads.
+struct BrokenView : Failure {};
+
 // What is open at a database. Destroying it drops the rest.
 class DatabaseResult {
  public:

@@ -106,8 +106,16 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   std::u16string pattern = table;
   std::ranges::replace_if(
       pattern, [](char16_t unit) { return unit > '~' || unit == '\\'; }, u'%');
+  // SQLite's driver fails if a view that matches can't be described, so it is given the very name.
+  std::string exact;
+  for (const char byte : platform::toUtf8(table)) {
+    if (byte == '_' || byte == '%' || byte == '\\') exact += '\\';
+    exact += byte;
+  }
   const auto ask = [&](SQLHSTMT handle, SQLWCHAR* catalog, int catalogLength, SQLWCHAR* schema,
                        int schemaLength, auto...) {
+    if (session_.dialect->brokenViewError)
+      return odbc().Columns(handle, nullptr, 0, nullptr, 0, argument(exact), SQL_NTS, nullptr, 0);
     return odbc().ColumnsW(handle, catalog, catalogLength, schema, schemaLength, argument(pattern),
                            SQL_NTS, nullptr, 0);
   };

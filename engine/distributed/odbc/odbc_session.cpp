@@ -154,7 +154,15 @@ void OdbcSession::checkAsker() const {
 std::vector<TextRow> OdbcSession::rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask,
                                             bool canBeCancelled) {
   const OdbcHandle handle(SQL_HANDLE_STMT, database, &connection);
-  handle.check(canBeCancelled ? describing(handle, [&] { return ask(handle); }) : ask(handle));
+  const SQLRETURN status =
+      canBeCancelled ? describing(handle, [&] { return ask(handle); }) : ask(handle);
+  try {
+    handle.check(status);
+  } catch (const Failure&) {
+    const int error = handle.nativeError();
+    if (error && error == dialect->brokenViewError) throw BrokenView{};
+    throw;
+  }
   SQLSMALLINT count = 0;
   handle.check(odbc().NumResultCols(handle, &count));
   std::vector<TextRow> rows;

@@ -103,10 +103,16 @@ class Clients(unittest.TestCase):
         self.assertEqual({(t.table_schem, t.table_name, t.table_type) for t in cursor.tables(tableType="TABLE,VIEW")},
                          {("pg", "orders", "TABLE"), ("pg", "regions", "TABLE"), ("pg", "slow", "TABLE"),
                           ("pg", "events", "TABLE"), ("maria", "visits", "TABLE"), ("lite", "marks", "TABLE"),
-                          ("maria", "customers", "TABLE"), ("lite", "calls", "TABLE"), ("LFUSER", "large", "VIEW")})
+                          ("maria", "customers", "TABLE"), ("lite", "calls", "TABLE"), ("LFUSER", "large", "VIEW"),
+                          ("lite", "佐", "TABLE"), ("lite", "broken", "TABLE")})
         self.assertEqual([c.column_name for c in cursor.columns(table="larg%")], ["id", "customer", "region"])
         self.assertEqual([(c.column_name, c.column_size) for c in cursor.columns(schema="maria", column="na%")],
                          [("name", 20)])
+        # A view whose table is gone hides no others.
+        self.assertEqual([c.column_name for c in cursor.columns(schema="lite")],
+                         ["customer", "topic", "id", "at", "k"])
+        self.assertEqual(cursor.primaryKeys("broken").fetchall(), [])
+        self.assertRaisesRegex(pyodbc.Error, "no such table: main.gone", self.rows, "SELECT * FROM broken")
         # RODBC looks up there whether a value needs quotes, and else stores 12-14 as -2.
         prefixes = {t.type_name: t.literal_prefix for t in cursor.getTypeInfo()}
         self.assertEqual([prefixes.get(c.type_name) for c in cursor.columns(table="orders")],

@@ -33,7 +33,9 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
                            "INSERT INTO marks VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
                            "'2024-02-29 13:05:09.123456')",
                            "CREATE TABLE calls (customer INTEGER, topic TEXT)",
-                           "INSERT INTO calls VALUES (2, 'größer 佐')"});
+                           "INSERT INTO calls VALUES (2, 'größer 佐')",
+                           "CREATE TABLE 佐 (k INTEGER)", "CREATE TABLE gone (a INTEGER)",
+                           "CREATE VIEW broken AS SELECT a FROM gone", "DROP TABLE gone"});
 
   const platform::TemporaryFolder folder;
   folder.write(
