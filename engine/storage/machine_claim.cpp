@@ -2,6 +2,10 @@
 // last step, by which a machine at work shows, and the file that is being written:
 //
 //   laptop 5a3c0c7e-0d7c-4d5e-9d8e-6b8f5f3f2a11-58 1766912345678901234 hr/visits.csv
+//
+// A machine at work writes it anew before its steps. Another waits until the note has stayed the
+// same for `kQuiet`, or is old already. Then it writes its own, and looks once more after a while:
+// of several that do so at the same time, the last one to write has the folder.
 #include "engine/storage/machine_claim.h"
 
 #include <fcntl.h>
@@ -26,9 +30,11 @@ namespace {
 using namespace std::chrono_literals;
 using platform::BootClock, std::chrono::system_clock;
 
+// After so long without a new note, another machine may take over.
 constexpr auto kQuiet = 10s;      // by our own clock
-constexpr auto kLongQuiet = 60s;  // by the server's
-// What a slow connection may take to read the file and write it.
+constexpr auto kLongQuiet = 60s;  // by the server's, for a note that we see for the first time
+// So long after a look at our own note, nobody has taken over. A slow connection may take the rest
+// to read the file and write it.
 constexpr auto kSurelyOurs = kQuiet - 1s;
 // From reading the note to writing it. A slower one may come when another machine, which had read
 // the same note, has long found the folder to be its own.
@@ -150,6 +156,8 @@ bool MachineClaim::confirm(const std::string& file) {
   // Nobody takes it over sooner.
   const bool wasOurs = !mayBeLost();
   confirmed_ = start;
+  // Else another may have written its note since `start`. It looks once more after that time, and
+  // finds ours.
   return wasOurs || BootClock::now() < start + kTimeForAStep;
 }
 

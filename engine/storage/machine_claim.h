@@ -54,15 +54,18 @@ class MachineClaim {
   Note read(const platform::File& opened) const;
   void write(platform::File opened, const std::string& file) const;
   bool isOurs(const Note& note) const { return note.identity == identity_; }
+  // Whether the note is of another machine that is at work. Remembers it for the next time.
   bool isAtWork(const Note& note);
   bool hasLongBeenQuiet() const;
 
   const std::string path_, folder_, identity_;
   const bool isOnNetwork_;
-  Note others_;  // as seen last
+  Note others_;  // of another machine, as seen last
   std::string unfinished_;
-  std::string file_;  // that is being written
-  platform::BootClock::time_point seenSince_, nextLook_, confirmed_;
+  std::string file_;                           // that is being written
+  platform::BootClock::time_point seenSince_;  // `others_` has been the same
+  platform::BootClock::time_point nextLook_;   // until then the last one will do
+  platform::BootClock::time_point confirmed_;  // the latest time that we found it ours
 };
 
 }  // namespace engine
