@@ -4,6 +4,7 @@
 
 #include <linux/limits.h>
 #include <sys/file.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include <tuple>
 #include <utility>
 
+#include "platform/access_list.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_properties.h"
 #include "platform/file_status.h"
@@ -188,6 +190,13 @@ void Successor::create() {
   // We may have got our rights to the old file as others than its owner.
   if (!isFaithful_)
     fchmod(file_.descriptor(), FileStatus::of(file_.descriptor()).st_mode | kPrivate);
+}
+
+// With a list, the group's bits are the limit for everybody but the owner.
+bool Successor::losesReaders() const {
+  const mode_t now = FileStatus::of(file_.descriptor()).st_mode;
+  return FileStatus::of(like_).st_mode & ~now & S_IRGRP &&
+         getxattr(pathOfDescriptor(like_).c_str(), kAccessListAttribute, nullptr, 0) > 0;
 }
 
 std::string Successor::path() const {

@@ -55,6 +55,9 @@ class Successor {
   // Whether only the inode will show that the file has been replaced: nothing of all that is
   // missing, and no hard link stays with the old content.
   bool isFaithful() const { return isFaithful_; }
+  // Whether it keeps out others who may read the old file. A sandbox doesn't know the accounts that
+  // an access control list names, and so can't name them again.
+  bool losesReaders() const;
 
   // Syncs it, after which taking over needs no room on the disk.
   void prepare();

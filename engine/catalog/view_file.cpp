@@ -132,7 +132,7 @@ void ViewFile::save(const FolderLock& lock) const {
       old = std::move(place);
     // By the file itself: its name may have become a link to another one by now.
     platform::Successor successor(old ? old.descriptor() : -1, path_);
-    failIfReadersLoseIt(old, successor.file());
+    failIfReadersLoseIt(successor);
     successor.file().write(bytes);
     successor.prepare();
     lock.confirmChange("view.dat");  // once more, as the machine may have slept

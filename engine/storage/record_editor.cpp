@@ -18,7 +18,7 @@ Replacement::Replacement(RecordFile file, const platform::File* original) : file
     errno = error.code().value();
     file_.failToOpen();
   }
-  if (original) failIfReadersLoseIt(*original, successor_->file());
+  failIfReadersLoseIt(*successor_);
 }
 
 void Replacement::add(std::string_view line) {

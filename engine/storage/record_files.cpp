@@ -1,14 +1,9 @@
 #include "engine/storage/record_files.h"
 
-#include <sys/xattr.h>
-
 #include <cerrno>
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
-#include "platform/access_list.h"
-#include "platform/descriptor_path.h"
-#include "platform/file_status.h"
 #include "platform/successor.h"
 #include "platform/trusted_file.h"
 
@@ -22,19 +17,13 @@ void failIfDiskIsFull(int code) {
   throw DiskIsFull{};
 }
 
-// A sandbox doesn't know the accounts that an access control list names, and so can't name them
-// again. With a list, the group's bits are the limit for everybody but the owner.
-void failIfReadersLoseIt(const platform::File& old, const platform::File& successor) {
-  const mode_t before = platform::FileStatus::of(old.descriptor()).st_mode;
-  const mode_t now = platform::FileStatus::of(successor.descriptor()).st_mode;
-  const std::string path = platform::pathOfDescriptor(old.descriptor());
-  if (before & ~now & S_IRGRP &&
-      getxattr(path.c_str(), platform::kAccessListAttribute, nullptr, 0) > 0)
+void failIfReadersLoseIt(const platform::Successor& successor) {
+  if (successor.losesReaders())
     failWithText(
         Message::General,
         formatted("The file <%s> can't be changed in a sandbox that doesn't know the users "
                   "whom its access control list names: they could no longer read it.",
-                  successor.path()));
+                  successor.file().path()));
 }
 
 void syncing(const std::function<void()>& work) {

@@ -28,6 +28,7 @@
 #include "engine/base/errors.h"
 #include "engine/storage/folder_lock.h"
 #include "platform/file.h"
+#include "platform/successor.h"
 
 namespace engine {
 
@@ -38,8 +39,8 @@ inline constexpr size_t kTransferBytes = 128 << 10;
 struct DiskIsFull : Failure {};
 void failIfDiskIsFull(int code);
 
-// Fails if the new file that is to take the place of `old` keeps out those who may read that.
-void failIfReadersLoseIt(const platform::File& old, const platform::File& successor);
+// Fails if others who may read a file could not read its successor.
+void failIfReadersLoseIt(const platform::Successor& successor);
 
 // Does the last step of a change that everybody sees already, and reports a system error as that.
 // Whoever took the change for undone would repeat it.

@@ -242,6 +242,16 @@ TEST_F(Administration, AReadOnlyFileIsNotReplacedThoughItsFolderAllowsIt) {
   EXPECT_EQ(platform::readFile(path), kFile);
 }
 
+TEST_F(Administration, ASandboxKeepsNobodyFromReadingTheFileThatItSaves) {
+  if (!support::nameReader(path)) GTEST_SKIP() << "This file system has no access control lists.";
+  support::inOwnProcess([&] {
+    if (!support::forgetOtherAccounts()) return;
+    EXPECT_EQ(editor.run({replace("Agent", 42, 2)}), AdminResult{});
+    EXPECT_NE(editor.run({{Save}}), AdminResult{});
+  });
+  EXPECT_EQ(platform::readFile(path), kFile);
+}
+
 TEST_F(Administration, AFullDiskOrAKillAtAnyPointOfASaveLeavesTheOldFileOrTheNew) {
   const Request longer{AddValues, 2, named("Local"), List().add(30, std::string(40, 'x'))};
   const std::string whole = saved({longer});

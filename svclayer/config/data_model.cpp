@@ -245,6 +245,11 @@ void saveDataModel(BREMDM_Handle& model) try {
   if (*text != *model.fileText) {
     // Whoever may write the folder may have laid links there, which mustn't be followed.
     platform::Successor backup(-1, model.path + ".bak"), successor(old.descriptor(), model.path);
+    if (successor.losesReaders())
+      throw AdminError(kBREMDM_ERR_CANNOT_WRITE,
+                       model.path +
+                           ": this sandbox doesn't know the users whom its access control "
+                           "list names, who could no longer read it");
     platform::adoptProperties(backup.file().descriptor(), old.descriptor());
     backup.file().write(*model.fileText);
     backup.takeOver();

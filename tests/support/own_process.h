@@ -3,8 +3,11 @@
 
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sched.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -12,6 +15,7 @@
 #include <functional>
 #include <string>
 
+#include "platform/access_list.h"
 #include "platform/file.h"
 
 namespace support {
@@ -39,6 +43,20 @@ inline bool forgetOtherAccounts() {
   platform::writeFile("/proc/self/uid_map", user + ' ' + user + " 1");
   platform::writeFile("/proc/self/gid_map", group + ' ' + group + " 1");
   return true;
+}
+
+// Has a file's access control list name an account, which may read it. False where there are none.
+inline bool nameReader(const std::string& path) {
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kReader = 4711;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNoId},
+                                        {ACL_USER, ACL_READ, kReader},
+                                        {ACL_GROUP_OBJ, 0, kNoId},
+                                        {ACL_MASK, ACL_READ, kNoId},
+                                        {ACL_OTHER, 0, kNoId}};
+  } list;
+  return setxattr(path.c_str(), platform::kAccessListAttribute, &list, sizeof list, 0) == 0;
 }
 
 // A test that runs as root goes on as a user whom permissions bind.

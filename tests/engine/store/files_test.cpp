@@ -1,11 +1,7 @@
 // What statements leave in the folder, byte for byte, and what is made of files that others wrote.
-#include <linux/posix_acl.h>
-#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
-#include "platform/access_list.h"
 #include "tests/engine/store/store_fixture.h"
 #include "tests/support/held_up_write.h"
 #include "tests/support/own_process.h"
@@ -307,22 +303,12 @@ TEST(StoreFiles, AReadOnlyFolderServesQueries) {
 
 // A write moves the file's time when it begins, and may take long.
 TEST(StoreFiles, ASandboxKeepsNobodyFromReadingWhatItChanges) {
-  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kReader = 4711;
-  const struct {
-    uint32_t version = POSIX_ACL_XATTR_VERSION;
-    posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNoId},
-                                        {ACL_USER, ACL_READ, kReader},
-                                        {ACL_GROUP_OBJ, 0, kNoId},
-                                        {ACL_MASK, ACL_READ, kNoId},
-                                        {ACL_OTHER, 0, kNoId}};
-  } list;
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   db.execute("INSERT INTO t VALUES (1)");
   db.execute("CREATE VIEW v AS SELECT * FROM t");
   for (const char* name : {"t.csv", "view.dat"})
-    if (setxattr(db.folder.pathOf(name).c_str(), platform::kAccessListAttribute, &list, sizeof list,
-                 0) != 0)
+    if (!support::nameReader(db.folder.pathOf(name)))
       GTEST_SKIP() << "This file system has no access control lists.";
   support::inOwnProcess([&] {
     if (!support::forgetOtherAccounts()) return;
