@@ -33,6 +33,8 @@ class ChangeMark {
   void confirm(const std::string& file);
   // Whether another machine may have replaced the file since.
   bool mayBeLost() const { return claim_ && claim_->mayBeLost(); }
+  // Whether others take us for gone if nothing is confirmed for a while.
+  bool mustShowWork() const { return claim_.has_value(); }
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it, or may have it where that can't be seen.

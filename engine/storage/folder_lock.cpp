@@ -249,12 +249,17 @@ void FolderLock::confirmChange(std::string_view file) const {
     if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.confirm(std::string(file));
 }
 
-bool FolderLock::mayBeLost() const {
-  bool mayBe = false;
+template <class Question>
+bool FolderLock::isAnyMark(Question question) const {
   for (const FolderLock* lock = innermostLock; lock; lock = lock->outer_)
-    mayBe |= lock->device_ == device_ && lock->inode_ == inode_ && lock->mark_.mayBeLost();
-  return mayBe;
+    if (lock->device_ == device_ && lock->inode_ == inode_ && (lock->mark_.*question)())
+      return true;
+  return false;
 }
+
+bool FolderLock::mayBeLost() const { return isAnyMark(&ChangeMark::mayBeLost); }
+
+bool FolderLock::mustShowWork() const { return isAnyMark(&ChangeMark::mustShowWork); }
 
 FolderLock::~FolderLock() {
   if (!held_) return;

@@ -50,6 +50,8 @@ class FolderLock {
   void confirmChange(std::string_view file) const;
   // After the last one: whether another machine may have replaced the file before that was written.
   bool mayBeLost() const;
+  // Whether a long step has to be confirmed again and again, or other machines take over.
+  bool mustShowWork() const;
 
   // Before a file at `path` that is open for writing is written: stops what a machine that has lost
   // the lock may still do to it.
@@ -76,6 +78,8 @@ class FolderLock {
   bool isOnlyHeldByStrangers(const Wait& wait) const;
   bool tryDetour(Wait& wait);
   std::vector<platform::LockHolder> holders() const;
+  template <class Question>
+  bool isAnyMark(Question question) const;
 
   platform::File folder_;
   const int cause_ = errno;  // if it could not be opened

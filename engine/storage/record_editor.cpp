@@ -48,6 +48,11 @@ void Replacement::flush() {
   pending_.clear();
 }
 
+void Replacement::send() {
+  flush();
+  file_.writing([&] { successor_->file().settle(); });
+}
+
 void Replacement::finish() {
   flush();
   file_.writing([&] { successor_->prepare(); });
@@ -68,9 +73,21 @@ void RecordEditor::rewind() {
   nextKept_.rewind(kept_);
   nextOfWalk_.rewind(walk_);
   stored_ = {};
+  shownAt_ = 0;
+}
+
+// A large file can take minutes over a slow connection.
+void RecordEditor::showWork() {
+  constexpr uint64_t kStep = 256 << 10;
+  if (reader_.position() < shownAt_ + kStep) return;
+  shownAt_ = reader_.position();
+  if (!lock_.mustShowWork()) return;
+  if (replacement_) replacement_->send();
+  lock_.confirmChange(file().name());
 }
 
 bool RecordEditor::nextStored() {
+  showWork();
   stored_ = {};
   storedAt_ = reader_.position();
   return reader_.nextLine(stored_);
@@ -139,7 +156,8 @@ void RecordEditor::copyToNextEdit() {
   if (!writesDeleted_) return;
   const uint64_t here = reader_.position();
   const uint64_t end = std::min(nextKept_.firstFrom(here), nextOfWalk_.firstFrom(here));
-  for (std::string_view bytes; !(bytes = reader_.take(end)).empty();) replacement_->copy(bytes);
+  for (std::string_view bytes; !(bytes = reader_.take(end)).empty(); showWork())
+    replacement_->copy(bytes);
 }
 
 void RecordEditor::removeAll() {

@@ -22,6 +22,8 @@ class Replacement {
   void copy(std::string_view bytes);
   // The same line as a deleted record.
   void addDeleted(std::string_view line);
+  // What a server would else get at the end.
+  void send();
   // After this only putting it in place is left, which needs no room.
   void finish();
   // As Successor::takeOver.
@@ -88,6 +90,7 @@ class RecordEditor {
   };
 
   void rewind();
+  void showWork();
   bool nextStored();
   void writeNextState();
   void startReplacement();
@@ -99,6 +102,7 @@ class RecordEditor {
   RecordReader reader_;
   std::string_view stored_;  // the line of the file that was read last; empty when there is none
   uint64_t storedAt_ = 0;
+  uint64_t shownAt_ = 0;
   uint64_t walkedRecords_ = 0;
 
   Edits kept_, walk_;  // of the statements before, and of this walk

@@ -35,6 +35,7 @@ std::map<std::string, struct stat> states;  // of files, by name, until the serv
 long kindOfServer = NFS_SUPER_MAGIC;
 
 time_t ahead = 0, asleep = 0;  // in seconds
+time_t timeOfLongRead = 0;
 // Within a statement.
 std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename, beforeCut;
 std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
@@ -144,6 +145,7 @@ extern "C" {
 }
 [[gnu::visibility("default")]] ssize_t pread(int file, void* bytes, size_t size, off_t at) {
   if (isRefusedByServer(file)) return errno = EIO, -1;
+  if (size > 4096) asleep += timeOfLongRead;
   return file >= 0 && takenForEmpty.at(file) ? 0 : syscall(SYS_pread64, file, bytes, size, at);
 }
 [[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
@@ -479,6 +481,27 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemAMachineThatWakesUpUndoesNot
     kindOfServer = NFS_SUPER_MAGIC;
     EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
   }
+}
+
+// Over a slow connection.
+TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemALongChangeIsNotTakenForAnAbandonedOne) {
+  Store db;
+  db.execute("CREATE TABLE t (a VARCHAR(200))");
+  std::string rows;
+  while (rows.size() < 2 << 20) rows += "!\"" + std::string(200, 'x') + "\"\n";
+  db.folder.write("t.csv", rows);
+  const platform::TemporaryFolder client;
+  memory = client.path();
+  kindOfServer = FUSE_SUPER_MAGIC;
+  timeOfLongRead = 1;
+  time_t last = asleep, longest = 0;
+  afterWrite = [&] { longest = std::max(longest, asleep - std::exchange(last, asleep)); };
+  db.execute("UPDATE t SET a = 'y'");
+  afterWrite = nullptr;
+  timeOfLongRead = 0;
+  EXPECT_LT(longest, 10);  // seconds that others wait
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
 }
 
 // Such as sshfs makes a new one of, while the old one is still delivered.
