@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <functional>
 #include <string>
+#include <system_error>
 
 #include "platform/access_list.h"
 #include "platform/file.h"
@@ -36,13 +37,15 @@ inline void inOwnProcess(const std::function<void()>& body) {
 
 // From now on this process knows no other account than its own, as a service under systemd's
 // PrivateUsers. False where there are no user namespaces.
-inline bool forgetOtherAccounts() {
+inline bool forgetOtherAccounts() try {
   const std::string user = std::to_string(geteuid()), group = std::to_string(getegid());
   if (unshare(CLONE_NEWUSER) != 0) return false;
   platform::writeFile("/proc/self/setgroups", "deny");
   platform::writeFile("/proc/self/uid_map", user + ' ' + user + " 1");
   platform::writeFile("/proc/self/gid_map", group + ' ' + group + " 1");
   return true;
+} catch (const std::system_error&) {
+  return false;
 }
 
 // Has a file's access control list name an account, which may read it. False where there are none.

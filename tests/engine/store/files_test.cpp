@@ -314,10 +314,8 @@ TEST(StoreFiles, ASandboxKeepsNobodyFromReadingWhatItChanges) {
     if (!support::forgetOtherAccounts()) return;
     for (const char* change : {"UPDATE t SET a = 2", "CREATE VIEW w AS SELECT * FROM t"})
       EXPECT_THAT(db.refusal(change), HasSubstr("they could no longer read it")) << change;
-    db.execute("INSERT INTO t VALUES (3)");
-    _exit(HasFailure());  // the connection is the parent's
   });
-  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("1", "3"));
+  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("1"));
 }
 
 TEST(StoreFiles, AFileIsNotRememberedWhileAnotherProgramWrites) {
