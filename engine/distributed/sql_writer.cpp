@@ -43,6 +43,17 @@ bool isUuid(std::u16string_view text) {
   });
 }
 
+// Some row of a group may need whatever a CASE can choose. Otherwise a row may not, so the columns
+// in it are left out.
+std::vector<SqlColNode*> columnsNeededFor(SqlValExp& exp, bool isOfGroup) {
+  std::vector<SqlColNode*> columns = nodesOf<SqlColNode>(&exp, Reach::kOwnStatement);
+  for (SqlValExp* part : nodesOf<SqlValExp>(&exp, Reach::kOwnStatement)) {
+    if (isOfGroup || !(part->caseExp || part->call)) continue;
+    for (const SqlColNode* column : nodesOf<SqlColNode>(part)) std::erase(columns, column);
+  }
+  return columns;
+}
+
 // Databases cut long names, and not every character reaches them.
 bool isTakenEverywhere(std::u16string_view alias) {
   constexpr size_t kLongestAlias = 30;
@@ -120,26 +131,9 @@ void SqlWriter::selectList(const TableGroup& group) {
     const bool average = exp && target_.isAverageToCut(*exp);
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
-    // SQLite takes a text among numbers for 0, or counts it. So that text becomes the result, which
-    // fails the fetch. Numbers are less than any text there.
-    const bool mayMeetText = exp && exp->setFunctions & (kSetAvg | kSetSum | kSetCount) &&
-                             exp->column() && dialect.storesAnything &&
-                             isNumber(exp->column()->type.code);
-    if (mayMeetText) {
-      put("CASE WHEN MAX ( ");
-      formatColumn(*exp->column());
-      put(" ) > '' THEN MAX ( ");
-      formatColumn(*exp->column());
-      put(" ) ELSE ");
-    }
-    if (column) {
-      formatColumn(*column);
-    } else if (average || exp->evalClass == EvalClass::kColumn) {
-      written(*exp);
-    } else {
-      formatValueExpression(*exp);
-    }
-    put(mayMeetText ? " END" : "", floating ? dialect.afterFloating : "");
+    const bool isOfGroup = group.pushes(kStepSetFunctions) && isGrouped(group.query);
+    column ? formatColumn(*column) : result(*exp, isOfGroup);
+    put(floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
   const auto isRare = [](const Value& value) {
@@ -158,6 +152,33 @@ const SqlColNode* SqlWriter::columnOfOnlyExtreme(const TableGroup& group) const 
   const SqlValExp& exp = *group.outputs.front().expression;
   const bool isExtreme = exp.setFunctions & (kSetMin | kSetMax) && exp.column();
   return isExtreme && mayBeEmptyText(*exp.column()) ? exp.column() : nullptr;
+}
+
+// An expression that is selected or stored. Of a text such as N/A in one of SQLite's columns no
+// number can be computed. So that becomes the result, which fails a fetch, and an UPDATE keeps it.
+// It is greater than any number, and than a date.
+void SqlWriter::result(SqlValExp& exp, bool isOfGroup) {
+  const char* opening = isOfGroup ? "MAX(" : "(";
+  if (!exp.setFunctions && exp.column() && mayBeEmptyText(*exp.column())) {
+    put("NULLIF(", opening);
+    formatColumn(*exp.column());
+    return put("), '')");
+  }
+  if (!exp.setFunctions && exp.caseExp)
+    return formatCase(*exp.caseExp, [&](SqlValExp& chosen) { result(chosen, isOfGroup); });
+  const bool givesNumber = isNumber(exp.resultType.code) && !soughtColumn_;
+  bool isCase = false;
+  for (const SqlColNode* column : columnsNeededFor(exp, isOfGroup)) {
+    if (!givesNumber || !target_.isOwn(*column) || !mayBeEmptyText(*column)) continue;
+    put(std::exchange(isCase, true) ? " WHEN " : "CASE WHEN ", opening);
+    formatColumn(*column);
+    put(isDateTime(column->type.code) ? ") > ':' THEN " : ") > '' THEN ", opening);
+    formatColumn(*column);
+    put(")");
+  }
+  put(isCase ? " ELSE " : "");
+  exp.evalClass == EvalClass::kColumn ? written(exp) : formatValueExpression(exp);
+  put(isCase ? " END" : "");
 }
 
 void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
@@ -316,7 +337,7 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
     names_[&table] = table.location->name;
     put(" = ");
     if (!target_.isFixed(exp)) {
-      written(exp);
+      result(exp, false);
       continue;
     }
     const Value value =
@@ -362,7 +383,8 @@ bool SqlWriter::isSought(const SqlValExp& exp, const SqlCond& cond) const {
          target_.isOwn(*exp.column()) && mayBeEmptyText(*exp.column());
 }
 
-// There an empty text is greater than any number, less than any date, and equal to another one.
+// There a text is greater than any number, and an empty one less than any date and equal to
+// another.
 void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
   const bool equalsValue = cond.op == kOpEqual && !(cond.left->column() && cond.right->column());
   if (equalsValue || rangeOf(cond)) return;
@@ -371,7 +393,8 @@ void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
     const bool isNull = cond.op & kOpIsNull;
     put(isNull ? " OR " : " AND +");  // the + leaves the choice of an index to the condition
     formatColumn(*operand->column());
-    put(isNull ? " = ''" : " <> ''");
+    const bool isOfNumbers = isNumber(operand->column()->type.code);
+    put(isNull ? " = ''" : isOfNumbers ? " < ''" : " <> ''");
   }
 }
 

@@ -4,6 +4,7 @@
 // statement.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "engine/distributed/table_group.h"
@@ -47,6 +48,7 @@ class SqlWriter {
   // ---- Statements
   const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
   void selectList(const TableGroup& group);
+  void result(SqlValExp& exp, bool isOfGroup);
   void subquery(SqlStmtNode& query, bool readsValues);
   void nameTables(Members members);
   void formatTableReference(const SqlTableNode& table);
@@ -77,7 +79,8 @@ class SqlWriter {
   bool mayBeEmptyText(const SqlColNode& column) const;
   void written(SqlValExp& exp);
   void call(const SqlScalarCall& call);
-  void formatCase(const SqlCase& node);
+  // Its results are left to `write`.
+  void formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write);
   void formatColumn(const SqlColNode& column);
   void formatLiteral(const Value& value);
   void collation(const Value& value);

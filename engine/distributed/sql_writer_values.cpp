@@ -78,7 +78,7 @@ void SqlWriter::written(SqlValExp& exp) {
   if (exp.call) {
     call(*exp.call);
   } else if (exp.caseExp) {
-    formatCase(*exp.caseExp);
+    formatCase(*exp.caseExp, [&](SqlValExp& chosen) { formatValueExpression(chosen); });
   } else if (exp.isArithmetic()) {
     // The blanks keep `a - -1` from being a comment.
     put("(");
@@ -91,9 +91,11 @@ void SqlWriter::written(SqlValExp& exp) {
   } else if (exp.column()) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
-    put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "");
+    // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
+    const bool isOfNumbers = mayBeEmpty && isNumber(exp.column()->type.code);
+    put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
     formatColumn(*exp.column());
-    put(isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");
+    put(isOfNumbers ? ", '')" : "", isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");
   } else {
     formatLiteral(exp.value->value);
   }
@@ -114,18 +116,18 @@ void SqlWriter::call(const SqlScalarCall& call) {
   put(escaped ? ")}" : ")");
 }
 
-void SqlWriter::formatCase(const SqlCase& node) {
+void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write) {
   put("CASE ");
   if (node.operand) formatValueExpression(*node.operand);
   for (const SqlCaseWhen* when : node.whens) {
     put(" WHEN ");
     when->match ? formatValueExpression(*when->match) : formatLogicExpression(*when->condition);
     put(" THEN ");
-    formatValueExpression(*when->result);
+    write(*when->result);
   }
   if (node.otherwise) {
     put(" ELSE ");
-    formatValueExpression(*node.otherwise);
+    write(*node.otherwise);
   }
   put(" END ");
 }

@@ -275,7 +275,10 @@ bool Target::isBoolean(const SqlValExp& exp) const {
 
 bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
   const bool ownColumn = isPlainColumn(operand) && isOwn(*operand.column());
-  if (cond.op & kOpIsNull) return ownColumn || isWritten(operand);
+  // The date N/A of SQLite's is not NULL, nor a date.
+  const bool isOdd = isForeign(operand) &&
+                     (isDateTime(operand.resultType.code) || operand.resultType.code == SQL_BIT);
+  if (cond.op & kOpIsNull) return (ownColumn && !isOdd) || isWritten(operand);
   if (isBoolean(operand) && isInteger(cond.compareType)) return dialect().comparesBooleans;
   if (!comparesAs(operand.resultType.code, cond.compareType)) return false;
   if (isForeign(operand)) {

@@ -311,6 +311,19 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                    "AVG(CASE WHEN k < 4 THEN age END) FROM ages "
                    "HAVING SUM(age) < 90 AND MAX(age) < 90"),
               ElementsAre("2|40|81|51|80|40"));
+  // A text that is no number, as R writes a missing one, is greater than any to SQLite, or 0.
+  servers().execute("lite", {"UPDATE ages SET age = 'NA', born = 'NA' WHERE k = 2"});
+  for (const char* condition : {"age > 40", "age + 1 <> 31", "age = (SELECT MAX(age) FROM ages)"})
+    EXPECT_THAT(rows("SELECT k FROM ages WHERE " + std::string(condition)), ElementsAre("3"));
+  EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL"), ElementsAre("4"));
+  for (const char* item : {"age", "age + 1", "AVG(age * 1.5)", "SUM(k + age)", "COUNT(born)"}) {
+    EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM ages"),
+                testing::HasSubstr("its value <"))
+        << item;
+  }
+  connection->execute("UPDATE ages SET age = age * 2, k = CASE WHEN k > 2 THEN age ELSE k END");
+  EXPECT_THAT(rows("SELECT k FROM ages ORDER BY k"), ElementsAre("NULL", "1", "2", "50"));
+  EXPECT_THAT(errorOf("SELECT age FROM ages"), testing::HasSubstr("its value <NA>"));
   const std::string onDay = " FROM visits WHERE day <= {d '2024-02-29'}";
   EXPECT_THAT(rows("SELECT day, COUNT(*)" + onDay + " GROUP BY day"), ElementsAre("2024-02-29|2"));
   EXPECT_THAT(rows("SELECT day, k FROM visits ORDER BY 1, 2"),
