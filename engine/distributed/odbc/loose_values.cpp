@@ -15,11 +15,15 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table, std::vector<Colum
   const std::u16string state = stateOfData();
   if (state != known.state) {
     known.state.clear();
-    // A view may have a column that can't be computed, and others that can.
-    if (succeedsQuietly([&] { examine(table, columns, known); }))
+    const size_t errors = currentErrors().size();
+    try {
+      examine(table, columns, known);
       known.state = state;
-    else
-      session_.checkAsker();
+    } catch (const BrokenView&) {
+      // It may have a column that can't be computed, and others that can. After any other failure,
+      // as that of a locked database, nothing is known of them.
+      currentErrors().resize(errors);
+    }
   }
   for (const Column& column : columns)
     if (known.contents[column.name] == Contents::kNumbers) numbers.insert(column.name);
