@@ -37,7 +37,8 @@ const DriverManager& odbc();
 class OdbcHandle {
  public:
   OdbcHandle(SQLSMALLINT type, const std::u16string& database, const OdbcHandle* parent = nullptr);
-  OdbcHandle(const OdbcHandle&) = delete;
+  OdbcHandle(OdbcHandle&& other) noexcept
+      : type_(other.type_), database_(other.database_), handle_(other.release()) {}
   // PostgreSQL's driver would keep some memory of a statement that was only prepared.
   ~OdbcHandle() {
     if (!handle_) return;

@@ -50,6 +50,7 @@ class OdbcResult final : public DatabaseResult {
     outcome_.undo();  // if that has failed
     session_.openCursors -= isCursor_;
     session_.mayBeInTransaction &= session_.openCursors > 0;
+    if (session_.openCalls > 0) keepStatement();
   }
 
   bool fetch(DatabaseCall& call) override {
@@ -97,6 +98,14 @@ class OdbcResult final : public DatabaseResult {
   }
 
  private:
+  // What the driver may write to doesn't live as long.
+  void keepStatement() {
+    odbc().FreeStmt(handle_, SQL_UNBIND);
+    odbc().SetStmtAttr(handle_, SQL_ATTR_ROWS_FETCHED_PTR, nullptr, 0);
+    odbc().SetStmtAttr(handle_, SQL_ATTR_ROW_STATUS_PTR, nullptr, 0);
+    session_.keptStatements.push_back(std::move(handle_));
+  }
+
   struct Column {
     XoType type;
     CType cType;

@@ -33,7 +33,10 @@ OdbcSession::OdbcSession(const std::u16string& database)
       environment(SQL_HANDLE_ENV, this->database),
       connection(SQL_HANDLE_DBC, this->database, &usingOdbc3(environment)) {}
 
-OdbcSession::~OdbcSession() { endConnection(connection.release(), environment.release()); }
+OdbcSession::~OdbcSession() {
+  keptStatements.clear();
+  endConnection(connection.release(), environment.release());
+}
 
 // ---- Connecting
 

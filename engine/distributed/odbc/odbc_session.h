@@ -51,6 +51,10 @@ struct OdbcSession {
   // only with the last of them. A COMMIT keeps them.
   int openCursors = 0;
   bool mayBeInTransaction = false;
+  // Of procedures that may have further results. MariaDB's driver would drop these if it freed the
+  // statement of another result meanwhile, so that is kept until then.
+  int openCalls = 0;
+  std::vector<OdbcHandle> keptStatements;
 
  private:
   void logOn(const std::string& connectString) const;

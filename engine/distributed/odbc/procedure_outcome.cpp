@@ -7,7 +7,15 @@ namespace engine {
 ProcedureOutcome::ProcedureOutcome(OdbcSession& session, const OdbcHandle& call, bool isOfProcedure)
     : session_(session),
       call_(call),
-      isPending_(isOfProcedure && !session.dialect->askOpenTransaction.empty()) {}
+      isPending_(isOfProcedure && !session.dialect->askOpenTransaction.empty()) {
+  session_.openCalls += isPending_;
+}
+
+bool ProcedureOutcome::end() {
+  if (!std::exchange(isPending_, false)) return false;
+  if (--session_.openCalls == 0) session_.keptStatements.clear();
+  return true;
+}
 
 void ProcedureOutcome::noticeStop(const DamStmt& owner) {
   if (owner.isAskedToStop()) stateIfCut_ = owner.cancelled ? "HY008" : "HYT00";
@@ -39,7 +47,7 @@ void ProcedureOutcome::failAsCut() {
 }
 
 void ProcedureOutcome::endTransaction(const std::string& text) {
-  if (!std::exchange(isPending_, false)) return;
+  if (!end()) return;
   bool isOpen = true;
   const bool isKnown = succeedsQuietly([&] {
     const std::u16string question = platform::toUtf16(session_.dialect->askOpenTransaction);

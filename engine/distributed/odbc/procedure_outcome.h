@@ -12,6 +12,8 @@ class ProcedureOutcome {
   // `call` must live as long. If it is of no procedure, or of a database whose procedures have no
   // such transactions, nothing is pending.
   ProcedureOutcome(OdbcSession& session, const OdbcHandle& call, bool isOfProcedure);
+  ProcedureOutcome(const ProcedureOutcome&) = delete;
+  ~ProcedureOutcome() { end(); }
 
   bool isPending() const { return isPending_; }
   // A call that was cancelled, or is out of time, may only show it by being cut.
@@ -23,6 +25,8 @@ class ProcedureOutcome {
  private:
   [[noreturn]] void failAsCut();
   void endTransaction(const std::string& text);
+  // False if it has ended already.
+  bool end();
 
   OdbcSession& session_;
   const OdbcHandle& call_;

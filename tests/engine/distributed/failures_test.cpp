@@ -517,12 +517,18 @@ TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
   EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
 }
 
+// Nor does another result that ends meanwhile.
 TEST_F(Distributed, RowsThatNobodyReadsHideNoFurtherResultSet) {
   servers().execute("maria",
-                    {"CREATE PROCEDURE p() BEGIN SELECT seq FROM seq_1_to_5000; SELECT 7; END"});
+                    {"CREATE VIEW many AS SELECT seq FROM seq_1_to_5000",
+                     "CREATE PROCEDURE p() BEGIN SELECT seq FROM seq_1_to_5000; SELECT 7; END"});
   connect(servers().sections());
+  std::optional<support::Statement> other(std::in_place, *connection, "SELECT seq FROM maria.many");
+  other->execute();
+  ASSERT_TRUE(other->fetch());
   support::Statement call(*connection, "{CALL maria.p()}");
   call.execute();
+  other.reset();
   call.check(engine->api().LFDS_open_next_cursor(call.handle(), nullptr));
   EXPECT_THAT(call.rows(), ElementsAre("7"));
 }
