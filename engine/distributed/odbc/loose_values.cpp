@@ -1,5 +1,7 @@
 #include "engine/distributed/odbc/loose_values.h"
 
+#include <algorithm>
+
 #include "engine/distributed/sql_writer.h"
 
 namespace engine {
@@ -73,9 +75,10 @@ bool LooseValues::isExamined(Name table, Name column) const {
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
-  constexpr int64_t kMillisecondsBelieved = 5000;
+  constexpr int64_t kTimesBelieved = 10, kMostBelieved = 5000;
   Oddity& known = oddities_[{table, column}];
-  if (coarseMilliseconds() < known.believedUntil) return known.isFound;
+  const int64_t start = coarseMilliseconds();
+  if (start < known.believedUntil) return known.isFound;
   const std::u16string state = stateOfData();
   if (state != known.state) {
     const std::u16string value = quotedForDatabase(column);
@@ -88,7 +91,9 @@ bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
     known.isFound = !session_.rowsOf(query).empty();
     known.state = state;
   }
-  known.believedUntil = coarseMilliseconds() + kMillisecondsBelieved;
+  // Where others change a large table all the time, each query would read it.
+  const int64_t end = coarseMilliseconds();
+  known.believedUntil = end + std::min(kMostBelieved, kTimesBelieved * (end - start));
   return known.isFound;
 }
 
