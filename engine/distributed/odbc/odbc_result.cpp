@@ -62,8 +62,7 @@ class OdbcResult final : public DatabaseResult {
       countFailure([&] {
         const SQLRETURN status = run([&] { return odbc().Fetch(handle_); });
         // unixODBC's answer after a ROLLBACK, which closes cursors.
-        if (status == SQL_ERROR && isCursor_ && handle_.diagnostics().sqlState == "HY010")
-          failAsEnded();
+        if (status == SQL_ERROR && handle_.diagnostics().sqlState == "HY010") failAsEnded();
         more = handle_.check(status);
       });
       // As Dialect::failuresEndCursors says, the end of the rows may be none.

@@ -277,6 +277,14 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
       ;
   };
   EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")));
+  servers().execute("pg", {"CREATE TABLE once (id INTEGER UNIQUE)",
+                           "CREATE FUNCTION all_of_t() RETURNS SETOF INTEGER LANGUAGE sql AS "
+                           "'SELECT id FROM t'"});
+  query.prepare("{CALL pg.all_of_t()}");
+  query.execute();
+  ASSERT_TRUE(query.fetch());
+  EXPECT_THAT(errorOf("INSERT INTO pg.once VALUES ((1), (1))"), HasSubstr("duplicate"));
+  EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")));
 
   support::Statement other(*connection, "SELECT id FROM lite.t");
   other.execute();
@@ -284,8 +292,8 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
   EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (0)"), 1);
   EXPECT_THAT(other.rows(), testing::SizeIs(4999));
   servers().execute("lite", {"CREATE TABLE once (id INTEGER UNIQUE)"});
-  EXPECT_THAT(errorOf("INSERT INTO once VALUES ((1), (1))"), HasSubstr("UNIQUE"));
-  EXPECT_THAT(rows("SELECT id FROM once"), ElementsAre());
+  EXPECT_THAT(errorOf("INSERT INTO lite.once VALUES ((1), (1))"), HasSubstr("UNIQUE"));
+  EXPECT_THAT(rows("SELECT id FROM lite.once"), ElementsAre());
 }
 
 // Else the failure of any other statement could undo it.
