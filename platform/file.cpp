@@ -142,7 +142,7 @@ void File::readExactlyAt(uint64_t offset, void* target, size_t size) const {
   if (readAt(offset, target, size) != size) fail("Unexpected end of", path_, EIO);
 }
 
-std::string File::readRest() {
+std::string File::readRest(size_t most) {
   constexpr size_t kFirstPiece = 8192;
   size();  // asked anew, or a file that another machine has made longer could end too soon
   std::string content;
@@ -150,6 +150,7 @@ std::string File::readRest() {
     const size_t start = content.size();
     content.resize(start + piece);
     content.resize(start + read(&content[start], piece));
+    if (content.size() > most) fail(kCannotRead, path_, EFBIG);
     if (content.size() < start + piece) return content;
   }
 }

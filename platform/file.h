@@ -48,7 +48,8 @@ class File {
   size_t readAt(uint64_t offset, void* target, size_t size) const;
   // Takes the end of the file for a failure (EIO).
   void readExactlyAt(uint64_t offset, void* target, size_t size) const;
-  std::string readRest();
+  // What is longer than `most` is an error (EFBIG).
+  std::string readRest(size_t most = SIZE_MAX);
 
   void write(const void* bytes, size_t size);
   void write(std::string_view bytes) { write(bytes.data(), bytes.size()); }

@@ -24,6 +24,8 @@ constexpr size_t kNameBytes = 129;
 constexpr size_t kLengthAt = 3 * kNameBytes + 1;
 constexpr size_t kLengthBytes = 2;
 constexpr size_t kMaxTextBytes = 65535;
+// Whoever may write the folder could else have others run out of memory.
+constexpr size_t kMostBytes = 64 << 20;
 
 size_t readNumber(std::string_view bytes) {
   size_t number = 0;
@@ -45,7 +47,7 @@ ViewFile::ViewFile(const std::string& folder) : path_(folder + "view.dat") {
   try {
     platform::lookUpAnew(path_);
     platform::File file = platform::tryOpenShared(path_);
-    if (file ? decode(file.readRest()) : errno == ENOENT) return;
+    if (file ? decode(file.readRest(kMostBytes)) : errno == ENOENT) return;
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s", error.what());
   }
@@ -120,6 +122,8 @@ void ViewFile::save(const FolderLock& lock) const {
     writeNumber(bytes, record.text.size(), kLengthBytes);
     bytes += record.text;
   }
+  if (bytes.size() > kMostBytes)
+    failWithText(Message::General, formatted("The file <%s> has no room for another view.", path_));
   try {
     platform::File old = platform::tryOpenShared(path_, O_RDWR);
     // Whoever may write the folder may replace a file that he can't write.

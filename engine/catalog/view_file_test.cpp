@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "engine/base/errors.h"
 #include "platform/file.h"
 
@@ -58,6 +60,9 @@ TEST_F(ViewFileTest, RefusesADamagedFile) {
   }
   platform::writeFile(path, bytes + "left over");
   EXPECT_EQ(ViewFile(folder).records().size(), 2u);
+  constexpr size_t kMostBytes = 64 << 20;
+  std::filesystem::resize_file(path, kMostBytes + 1);
+  EXPECT_THROW(ViewFile{folder}, Failure) << "so long that reading it could take all memory";
 }
 
 }  // namespace

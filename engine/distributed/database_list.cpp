@@ -14,6 +14,8 @@ using platform::toUtf16;
 using Section = platform::IniFile::Section;
 using Entry = platform::IniFile::Entry;
 
+constexpr size_t kMostBytes = 4 << 20;
+
 struct NumberKey {
   std::string_view key;
   int DatabaseSettings::*setting;
@@ -61,7 +63,7 @@ class Reader {
     if (!opened)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
     isForeign_ = isMisled || !platform::isWrittenByTrusted(opened);
-    const auto file = platform::IniFile::parse(opened.readRest());
+    const auto file = platform::IniFile::parse(opened.readRest(kMostBytes));
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.
     for (const bool databases : {true, false}) {

@@ -33,7 +33,7 @@ using platform::IniFile;
 
 constexpr std::chrono::seconds kPatienceWithOtherWriters(10);
 // A colleague's file with a hole of a terabyte must not fill its users' memory.
-constexpr uint64_t kMostBytes = 4 << 20;
+constexpr size_t kMostBytes = 4 << 20;
 
 AttributeList keysOf(const BRADM_Entity& entity) {
   static constexpr uint32_t kDefinitionKeys[] = {kBREM_ATTRIB_ATTRIBUTEID, kBREM_ATTRIB_ENTITYTYPE};
@@ -213,11 +213,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     model.isForeign = isWrittenByOthers || isMisled;
     model.isOnlyChosen = model.isForeign && !isWrittenByOthers;
     if (model.isForeign) model.writers = platform::writersOf(file.descriptor());
-    const uint64_t size = file.size();
-    if (size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
-    std::string text(size, '\0');
-    text.resize(file.read(text.data(), text.size()));
-    model.fileText = std::make_shared<const std::string>(std::move(text));
+    model.fileText = std::make_shared<const std::string>(file.readRest(kMostBytes));
   } catch (const std::system_error& error) {
     throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
   }
@@ -240,7 +236,7 @@ void saveDataModel(BREMDM_Handle& model) try {
   const platform::File lock = lockAgainstOtherWriters(model.path);
   // The edits were made to the text as we read it. Saving them over another would undo a change.
   platform::File old = platform::File::tryOpen(model.path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-  if (!old || old.readRest() != *model.fileText)
+  if (!old || old.readRest(kMostBytes) != *model.fileText)
     throw AdminError(kBREMDM_ERR_FILE_CHANGED, model.path);
   if (*text != *model.fileText) {
     // Whoever may write the folder may have laid links there, which mustn't be followed.
