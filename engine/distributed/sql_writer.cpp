@@ -132,7 +132,9 @@ void SqlWriter::selectList(const TableGroup& group) {
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
     const bool isOfGroup = group.pushes(kStepSetFunctions) && isGrouped(group.query);
-    column ? formatColumn(*column) : result(*exp, isOfGroup);
+    // A text in a column that only COUNT(*) reads is no reason to fail.
+    const bool isNeeded = !column || !column->isOnlyCounted || !dialect.storesAnything;
+    !isNeeded ? put("NULL") : column ? formatColumn(*column) : result(*exp, isOfGroup);
     put(floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
