@@ -60,7 +60,7 @@ class Reader {
   DatabaseList read() {
     bool isMisled = false;
     platform::File opened = platform::tryOpenChosen(path_, isMisled);
-    if (!opened)
+    if (!opened || opened.size() > kMostBytes)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
     isForeign_ = isMisled || !platform::isWrittenByTrusted(opened);
     const auto file = platform::IniFile::parse(opened.readRest(kMostBytes));
