@@ -466,7 +466,11 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
     return comparison(cond, cond.left, cond.op & kOpIn ? cond.op | kOpEqual : cond.op, cond.right);
 
   operand(*cond.left, cond);
-  if (cond.op & kOpIsNull) return put(negated ? " IS NOT NULL " : " IS NULL ");
+  // A text such as N/A is no time, and greater than any to SQLite.
+  const bool mayBeNoTime =
+      target_.dialect().storesAnything && isDateTime(cond.left->resultType.code);
+  if (cond.op & kOpIsNull)
+    return put(!negated ? " IS NULL " : mayBeNoTime ? " < ':' " : " IS NOT NULL ");
   const bool like = cond.op & kOpLike;
   put(negated ? " NOT " : "", like ? " LIKE " : " BETWEEN ");
   operand(*cond.right, cond);

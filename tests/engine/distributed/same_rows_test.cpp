@@ -228,23 +228,23 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
              "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)", "CREATE TABLE tags (words TEXT[])",
              "INSERT INTO tags VALUES (ARRAY[repeat('a', 300)])"});
   servers().execute(
-      "lite",
-      {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
-       "INSERT INTO loose VALUES (5, 9.5), (6, 10.5), (5.0, NULL)",
-       "CREATE TABLE clock (ms INTEGER)", "INSERT INTO clock VALUES (1700000000000)",
-       "CREATE TABLE sales (id, region UUID, price MONEY)",
-       "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
-       "1000), (2, 'E', 200)",
-       "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE, income DOUBLE)",
-       "INSERT INTO ages VALUES (1, 30, '1994-02-28', 2.5), (2, '', '', ''), "
-       "(3, 50, '1974-02-28', 3), (4, NULL, NULL, NULL)",
-       "CREATE TABLE marks (mark INTEGER, k INTEGER)", "INSERT INTO marks VALUES ('NA', 1), (1, 2)",
-       "CREATE TABLE visits (day DATE, k INTEGER)",
-       "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
-       "('2024-03-01', 0)",
-       "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
-       "CREATE VIEW sums AS SELECT region, SUM(price) AS \"𝄞\" FROM sales "
-       "GROUP BY region"});
+      "lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
+               "INSERT INTO loose VALUES (5, 9.5), (6, 10.5), (5.0, NULL)",
+               "CREATE TABLE clock (ms INTEGER)", "INSERT INTO clock VALUES (1700000000000)",
+               "CREATE TABLE sales (id, region UUID, price MONEY)",
+               "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
+               "1000), (2, 'E', 200)",
+               "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE, income DOUBLE)",
+               "INSERT INTO ages VALUES (1, 30, '1994-02-28', 2.5), (2, '', '', ''), "
+               "(3, 50, '1974-02-28', 3), (4, NULL, NULL, NULL)",
+               "CREATE TABLE marks (mark INTEGER, k INTEGER, seen TIMESTAMP)",
+               "INSERT INTO marks VALUES ('NA', 1, 'NA'), (1, 2, '2024-02-29 13:05:09')",
+               "CREATE TABLE visits (day DATE, k INTEGER)",
+               "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
+               "('2024-03-01', 0)",
+               "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
+               "CREATE VIEW sums AS SELECT region, SUM(price) AS \"𝄞\" FROM sales "
+               "GROUP BY region"});
   servers().execute(
       "maria",
       {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
@@ -319,6 +319,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + std::string(condition)), ElementsAre("3"));
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL"), ElementsAre("4"));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM marks WHERE ABS(k) > 0"), ElementsAre("2"));
+  EXPECT_THAT(rows("SELECT k FROM marks WHERE seen IS NOT NULL"), ElementsAre("2"));
   for (const char* item : {"age", "age + 1", "AVG(age * 1.5)", "SUM(k + age)", "COUNT(born)"}) {
     EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM ages"),
                 testing::HasSubstr("its value <"))
