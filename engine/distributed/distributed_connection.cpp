@@ -219,6 +219,11 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
 }
 
+void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall& procedure) {
+  const DescribingTables describing(statement);
+  coordinator_->get_proc_db(QualifiedName::of(procedure));
+}
+
 std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   std::vector<SqlNode*> roots;

@@ -55,6 +55,7 @@ class DistributedConnection final : public Distribution {
   std::vector<SqlColNode*> oddColumnsIn(SqlStmtNode& query);
 
   void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
+  void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) override;
   std::u16string findChangedTable(SqlStmtNode& query) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
   bool replaceByTranslation(DamStmt& statement) override;

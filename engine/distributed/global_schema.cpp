@@ -101,7 +101,8 @@ bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& d
          matches(sought.owner, sought.isPattern, database.name);
 }
 
-std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) {
+std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing,
+                                         ErrorList* unanswered) {
   const NestedSearch nested;
   const int topic = listing == &DamDbIpInterface::tables ? DAMOBJ_TYPE_TABLE : DAMOBJ_TYPE_PROC;
   std::vector<Location> found;
@@ -113,6 +114,7 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) 
   // A single name is first sought in the remembered listings, and in fresh ones only if it is
   // missing. A pattern goes to the databases at once.
   for (const bool afresh : {!sought.isOneName(), true}) {
+    failures.clear();
     for (const DatabaseList::Database& database : list_.databases) {
       if (!mayMean(sought, database)) continue;
       if (afresh) answers_.erase({topic, database.name, {}});
@@ -141,12 +143,25 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) 
     errors.insert(errors.end(), failures.begin(), failures.end());
     throw Failure{};
   }
+  if (unanswered) *unanswered = std::move(failures);
   return found;
 }
 
 Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
-  const std::vector<Location> found = find({name}, listing);
+  ErrorList failures;
+  const std::vector<Location> found = find({name}, listing, &failures);
   if (found.empty()) fail(Message::TableNotFound, name.name);
+  // A query may go on without the databases that are down. But a change or a call that is meant for
+  // one of them must not reach another's table or procedure of that name.
+  const DamStmt* const asker = connection_.connection().describedFor;
+  const SqlStmtNode* const statement = asker ? asker->query : nullptr;
+  if (!failures.empty() && statement && (statement->procedure || !statement->isQuery())) {
+    addErrorWithState(failures.front().sqlState,
+                      formatted("Write %ls.%ls if that is meant: %ls may also be in a database "
+                                "that can't be asked. %s",
+                                found[0].database, found[0].name, name.name, failures[0].text));
+    throw Failure{};
+  }
   if (found.size() == 1) return found.front();
   addErrorWithState("42000",
                     formatted("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,

@@ -54,7 +54,9 @@ class GlobalSchema {
   const auto& remembered(int topic, const std::u16string& database, const std::u16string& name,
                          Ask ask);
   bool mayMean(const Sought& sought, const DatabaseList::Database& database) const;
-  std::vector<Location> find(const Sought& sought, Listing listing);
+  // `unanswered` gets the errors of a database that couldn't be asked while another has the name.
+  std::vector<Location> find(const Sought& sought, Listing listing,
+                             ErrorList* unanswered = nullptr);
   Location locate(const QualifiedName& name, Listing listing);
   const std::vector<CatalogColumn>& columnsOf(const Location& table);
 

@@ -19,6 +19,8 @@ class Distribution {
  public:
   // Sets the location of a table that the schema has, from its names as they were written.
   virtual void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) = 0;
+  // Fails unless the names of a call, as they were written, mean exactly one procedure.
+  virtual void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) = 0;
   // A table of the planned query that has other columns by now; empty if there is none.
   virtual std::u16string findChangedTable(SqlStmtNode& query) = 0;
   // Gives a view that the schema has, with its columns, the whole text of its query.

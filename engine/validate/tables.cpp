@@ -314,6 +314,7 @@ void getProcedureSchemaInfo(Validation& v, SqlProcCall& procedure) {
                       DAMOBJ_TEXT_OF(object, lf_owner))) {
       continue;
     }
+    if (v.connection.distribution) v.connection.distribution->checkProcedure(v.hstmt, procedure);
     describeProcedure(v.tree, procedure, object);
     TRACE(TM_DETAIL,
           "Dynamic Schema Info for Procedure:<%ls>.<%ls>.<%ls>. UserData:<%ls>; NumResultSets=%d",

@@ -463,6 +463,10 @@ TEST_F(Distributed, ACallGoesToItsDatabase) {
       "pg", {"CREATE FUNCTION p(n INTEGER) RETURNS TABLE(k INTEGER, s TEXT) LANGUAGE sql AS "
              "'SELECT k, ''x'' || k FROM generate_series(1, n) k'"});
   connect(servers().sections());
+  EXPECT_THAT(rows("{CALL p(1)}"), ElementsAre("1|x1"));
+  servers().execute("maria", {"CREATE PROCEDURE p(n INTEGER) SELECT n"});
+  connect(servers().sections());
+  EXPECT_THAT(errorOf("{CALL p(1)}"), HasSubstr("ambiguous: it may be pg.p or maria.p"));
   EXPECT_THAT(rows("{CALL pg.P(2)}"), ElementsAre("1|x1", "2|x2"));
   support::Statement call(*connection, "{CALL pg.p(?)}");
   for (const size_t count : {1000, 0}) {
@@ -593,6 +597,13 @@ TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
                       HasSubstr("Data source name not found")));
   }
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("0"));
+  // That may have a table t, too, and a change for it isn't made here.
+  for (const char* change :
+       {"INSERT INTO t VALUES (1)", "DELETE FROM t", "INSERT INTO lite.t SELECT a FROM t"}) {
+    EXPECT_THAT(errorOf(change),
+                AllOf(HasSubstr("08001"), HasSubstr("Write lite.t"), HasSubstr("[gone] failed.")));
+  }
+  EXPECT_EQ(connection->execute("DELETE FROM lite.t"), 0);
   EXPECT_THAT(rows("SELECT table_owner FROM LF_TABLES WHERE table_name = 'T'"),
               ElementsAre("lite"));
   connection.reset();
