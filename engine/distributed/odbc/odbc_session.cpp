@@ -97,6 +97,10 @@ void OdbcSession::enterSchema(const std::u16string& given) {
       failWithText(Message::General, "Neither its Connect nor a Schema says where its tables are.");
   } else if (!schema.empty() && !dialect->enterSchema.empty()) {
     rowsOf(toUtf16(formatted(dialect->enterSchema, quotedForDatabase(schema))));
+    // PostgreSQL passes over one that isn't there, and would only lack its tables.
+    if (dialect->findsOtherSchemas && answerTo(dialect->askSchema) != schema)
+      failWithText(Message::General,
+                   formatted("It has no schema %ls that its user may read.", schema));
   }
 }
 

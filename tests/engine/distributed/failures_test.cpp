@@ -256,6 +256,8 @@ TEST_F(Distributed, AnotherSchemaServesTriggersButNeverAStatement) {
     EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("does not exist"));
     EXPECT_THAT(errorOf("DELETE FROM t"), HasSubstr("does not exist"));
   }
+  connect("[Database pg]\nConnect=" + servers().connectString("pg") + "\nSchema=Public");
+  EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("no schema Public"));
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT t.a, log.a FROM t, log"), ElementsAre("1|2", "1|2"));
 }
