@@ -101,6 +101,7 @@ constexpr Dialect kDialects[] = {
      .textType = "TEXT",
      .beforeFloating = "NULLIF(quote(",
      .afterFloating = "), 'NULL')",
+     .seesOwnChanges = true,
      .storesAnything = true,
      .endsTransactions = true,
      .shortSleep = "Timeout=100;",

@@ -55,6 +55,10 @@ struct Dialect {
   bool hasMoney = false;
   // Make a number of a boolean column, to be compared with one.
   std::string_view beforeBoolean, afterBoolean;
+  // An UPDATE or DELETE may compute a subquery when it has already changed some rows, which the
+  // subquery then sees. It finds all rows first if a subquery reads the row, and computes all
+  // values first if there is a FROM.
+  bool seesOwnChanges = false;
   // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
   bool insertsLists = false;
 

@@ -318,10 +318,14 @@ DatabaseText SqlWriter::insert(const SqlStmtNode& node, size_t rows) {
   return std::move(out_);
 }
 
-DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
+DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
   const SqlTableNode& table = *node.tables.front();
-  put(node.type == DAM_UPDATE ? "UPDATE " : "DELETE FROM ",
-      fullName(target_.database(), *table.location));
+  const bool isUpdate = node.type == DAM_UPDATE;
+  const bool maySeeChanges =
+      target_.dialect().seesOwnChanges && nodesOf<SqlStmtNode>(&node).size() > 1;
+  put(isUpdate ? "UPDATE " : "DELETE FROM ", fullName(target_.database(), *table.location));
+  // The values that are computed first are kept in the order of the rows, not of an index.
+  put(maySeeChanges && isUpdate && !node.where ? " NOT INDEXED" : "");
   const char* opening = " SET ";
   for (const SqlUpdateSet* assignment : node.setRow) {
     const SqlColNode& column = *assignment->column;
@@ -352,9 +356,18 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
     put(target_.isMoney(column) ? " AS NUMERIC)" : "");
   }
   names_[&table] = table.location->name;
+  put(maySeeChanges && isUpdate ? " FROM (SELECT 1)" : "");
   if (node.where) {
     put(" WHERE ");
     formatLogicExpression(*node.where);
+  }
+  if (maySeeChanges && !isUpdate) {
+    const SqlColNode& column = *table.columns.front();
+    put(" AND (SELECT ");
+    formatColumn(column);
+    put(" IS ");
+    formatColumn(column);
+    put(")");
   }
   return std::move(out_);
 }

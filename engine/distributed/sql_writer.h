@@ -33,7 +33,7 @@ class SqlWriter {
   DatabaseText formatDatabaseQuery(const TableGroup& group, const OuterBlock& block);
   // With a marker for each column of each row, which has no value yet.
   DatabaseText insert(const SqlStmtNode& node, size_t rows);
-  DatabaseText updateOrDelete(const SqlStmtNode& node);
+  DatabaseText updateOrDelete(SqlStmtNode& node);
 
  private:
   using Members = std::span<const TableGroup::Member>;

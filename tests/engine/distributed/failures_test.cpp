@@ -42,6 +42,32 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
 }
 
+TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
+  for (const std::string name : kNames)
+    servers().execute(name, {"CREATE TABLE t (id INTEGER, k INTEGER, p INTEGER)"});
+  connect(servers().sections());
+  const std::string leastOfK = "(SELECT MIN(o.p) FROM $ o WHERE o.k = t.k)";
+  for (const auto& [change, left] : std::vector<std::pair<std::string, Texts>>{
+           {"UPDATE $ SET p = p - " + leastOfK, {"1|80", "2|0", "3|40"}},
+           {"UPDATE $ SET p = p - " + leastOfK + " WHERE id > 1", {"1|100", "2|0", "3|40"}},
+           {"UPDATE $ SET p = 0 WHERE id = 1 OR p = (SELECT MAX(p) FROM $)",
+            {"1|0", "2|20", "3|60"}},
+           {"DELETE FROM $ WHERE id = 1 OR p = (SELECT MAX(p) FROM $)", {"2|20", "3|60"}},
+           {"DELETE FROM $ WHERE id = 1 OR NOT EXISTS (SELECT * FROM $ WHERE p = 100)",
+            {"2|20", "3|60"}}}) {
+    for (const std::string name : kNames) {
+      const auto inTable = [&](std::string sql) {
+        for (size_t at; (at = sql.find('$')) != sql.npos;) sql.replace(at, 1, name + ".t");
+        return sql;
+      };
+      connection->execute(inTable("DELETE FROM $"));
+      connection->execute(inTable("INSERT INTO $ VALUES ((1, 1, 100), (2, 1, 20), (3, 1, 60))"));
+      connection->execute(inTable(change));
+      EXPECT_EQ(rows(inTable("SELECT id, p FROM $ ORDER BY id")), left) << inTable(change);
+    }
+  }
+}
+
 // Some databases end a transaction by themselves then, and some drivers don't notice.
 TEST_F(Distributed, AfterAFailureEachChangeSaysWhatItDid) {
   for (const std::string name : kNames) {
