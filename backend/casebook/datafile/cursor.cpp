@@ -33,6 +33,7 @@ void Cursor::fill(std::size_t count) {
   if (filled_ > 0) std::memmove(buffer_.data(), window_.data(), filled_);
   stream_->Seek(end_, SeekFromStart);
   for (std::size_t arrived = 1; arrived > 0 && filled_ < count;) {
+    expect(end_ < last_, "a dictionary isn't much longer than any that is in use");
     if (std::exchange(grows, false) || filled_ == buffer_.size())
       buffer_.resize(std::max(kFirstRead, 2 * buffer_.size()));
     window_ = {buffer_.data(), filled_};  // stays true if the read throws

@@ -1,6 +1,7 @@
 // The one way in which a data file's bytes are read, and the helpers that write them. A cursor
 // never steps outside its bytes and knows their byte order. Its buffer grows only as bytes arrive,
-// so a length in a hostile file can claim any size and costs no more than the file has.
+// so a length in a hostile file can claim any size and costs no more than the file has. But a file
+// with a hole has terabytes for nothing, so what is kept in memory needs a limit, too.
 #pragma once
 
 #include <algorithm>
@@ -24,8 +25,10 @@ Number reversedBytes(Number number) {
 // A view that it returns lasts until the next call that reads or moves.
 class Cursor {
  public:
-  // Over a stream, from `position` on. To take more than there is gives error 1205.
-  Cursor(DORV_StrBaseIO& stream, std::int64_t position) : stream_(&stream), end_(position) {}
+  // Over a stream, from `position` on. To take more than there is gives error 1205, and what lies
+  // behind `last` gives 1204.
+  Cursor(DORV_StrBaseIO& stream, std::int64_t position, std::int64_t last = INT64_MAX)
+      : stream_(&stream), end_(position), last_(last) {}
   // Over one record's contents, which must outlive it. To take more than there is gives 1204.
   Cursor(std::string_view bytes, bool reversed)
       : window_(bytes), end_(std::ssize(bytes)), reversed_(reversed) {}
@@ -69,6 +72,7 @@ class Cursor {
   std::size_t filled_ = 0;   // of the buffer; the window is its tail
   std::string_view window_;  // read, and not yet taken
   std::int64_t end_;         // the position after the window
+  std::int64_t last_ = 0;    // of a stream
   bool reversed_ = false;
 };
 

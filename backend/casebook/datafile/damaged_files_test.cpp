@@ -1,5 +1,6 @@
 // Files that are damaged or hostile. Each is refused with its error, or read as far as it makes
 // sense.
+#include <filesystem>
 #include <random>
 
 #include "backend/casebook/datafile/testing/fixture.h"
@@ -95,6 +96,18 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
   for (const auto& [what, bytes, outcome] : table) {
     platform::writeFile(path, bytes);
     EXPECT_EQ(ordeal(path, folder.pathOf("copy.sav")), outcome) << what;
+  }
+}
+
+// Its length costs its owner nothing, and whoever read it all would run out of memory.
+TEST_F(DamagedFile, AHoleOfTerabytesIsNotRead) {
+  const std::string x = header() + variable("X");
+  for (const std::string& start :
+       {x + numbers({3, kHuge}), x + numbers({6, kHuge}), x + numbers({7, 99, 1 << 20, 1 << 20}),
+        header() + numbers({2, 0, 1, 0, 0, 0, 0, 0, kHuge})}) {
+    platform::writeFile(path, start);
+    std::filesystem::resize_file(path, std::uintmax_t{2} << 40);
+    EXPECT_EQ(ordeal(path, folder.pathOf("copy.sav")), "1204");
   }
 }
 

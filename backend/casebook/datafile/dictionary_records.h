@@ -20,6 +20,8 @@ enum RecordType : std::int32_t {
 // The type in the variable record that stands for each cell of a string but its first.
 inline constexpr std::int32_t kContinuation = -1;
 inline constexpr std::size_t kDocumentLineBytes = 80;
+// With the header. In memory, a dictionary takes several times as much.
+inline constexpr std::size_t kMostDictionaryBytes = 128 << 20;
 
 // Fills the empty `source` and `header`, and leaves the cursor at the first case.
 void ReadDictionary(Cursor& in, SystemFileDataSource& source, SystemFileHeader& header);

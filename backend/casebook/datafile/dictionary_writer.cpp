@@ -123,6 +123,8 @@ std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& hea
   }
   putNumber(out, kEndRecord);
   putNumber(out, 0);
+  errno = EFBIG;
+  expectWritten(out.size() <= kMostDictionaryBytes);
 
   cases.start = std::ssize(out);
   cases.fileCells = copy.GetObsAreaSize();

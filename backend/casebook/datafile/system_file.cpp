@@ -270,7 +270,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   file.open("rb");
   const auto load = [&] {
     SetFileSpec(name);
-    Cursor in(file.plain(), 0);
+    Cursor in(file.plain(), 0, kMostDictionaryBytes);
     my_->loading = &in;
     ReadDictionary(in, *this, my_->header);
     my_->loading = nullptr;
