@@ -153,29 +153,36 @@ void NestedQueries::precomputeConstants(SqlStmtNode& node) {
   }
 }
 
+// What is asked again after a failure, since conditions beside it might have made it needless, has
+// no result that could be told from an empty one. So it fails again.
+template <class Work>
+void NestedQueries::keepFailure(const SqlStmtNode& node, Work work) {
+  const ErrorList& errors = currentErrors();
+  const size_t known = errors.size();
+  if (succeeds(work)) return;
+  failures_[&node].assign(errors.begin() + known, errors.end());
+  throw Failure{};
+}
+
 RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
+  if (const auto failure = failures_.find(&node); failure != failures_.end()) {
+    currentErrors().insert(currentErrors().end(), failure->second.begin(), failure->second.end());
+    throw Failure{};
+  }
   const bool isNew = !byNode_.contains(&node);
   Query& query = queryOf(node);
-  ErrorList& errors = currentErrors();
-  if (isNew) {
-    const size_t known = errors.size();
-    if (succeeds([&] { query.collect(enough); })) return query.collected();
-    failures_[&node].assign(errors.begin() + known, errors.end());
-    throw Failure{};
-  }
-  // What is asked again after a failure, since conditions beside it might have made it needless,
-  // has no result that could be told from an empty one.
-  if (const auto failure = failures_.find(&node); failure != failures_.end()) {
-    errors.insert(errors.end(), failure->second.begin(), failure->second.end());
-    throw Failure{};
-  }
+  if (isNew) keepFailure(node, [&] { query.collect(enough); });
   return query.collected();
 }
 
 StoredValues* NestedQueries::storedValuesOf(SqlStmtNode& node, XoType type, unsigned flags) {
   RowBuffer& rows = resultOf(node);
   if (!rows.onDisk()) return nullptr;
-  return &stored_.try_emplace(&node, statement_, rows, type, flags).first->second;
+  StoredValues* values = nullptr;
+  keepFailure(node, [&] {
+    values = &stored_.try_emplace(&node, statement_, rows, type, flags).first->second;
+  });
+  return values;
 }
 
 std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough) {
@@ -186,10 +193,11 @@ std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough)
     const auto [known, isNew] = broughtBack_.try_emplace(
         &node, statement_.connection, *node.resultTable,
         Slots(node.resultTable->outputSlots.begin(), node.resultTable->outputSlots.end()));
-    if (isNew) {
-      result.finish();
-      drain(result, known->second);
-    }
+    if (isNew)
+      keepFailure(node, [&] {
+        result.finish();
+        drain(result, known->second);
+      });
     return known->second.rows();
   }
   TRACE(TM_CALL, "dam_execute_correlated_stmt() called.");

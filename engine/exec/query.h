@@ -71,6 +71,8 @@ class NestedQueries final : public Subqueries {
 
  private:
   Query& queryOf(SqlStmtNode& node);
+  template <class Work>
+  void keepFailure(const SqlStmtNode& query, Work work);
 
   DamStmt& statement_;
   Evaluator evaluator_;
