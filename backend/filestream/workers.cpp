@@ -10,6 +10,7 @@
 #include "backend/filestream/failures.h"
 #include "filestream/block_codecs.h"
 #include "hostlayer/contract.h"
+#include "platform/no_signals.h"
 
 // The class that has the steps must stop the thread before its own members go. This one only
 // catches a thread that is idle.
@@ -23,6 +24,7 @@ bool PreIOThreadBase::initWorker(bool forReading) {
 bool PreIOThreadBase::startWorker() {
   REQUIRE(!thread_.joinable());
   stopping_ = false;
+  const platform::NoSignals noSignals;
   thread_ = std::thread([this] {
     const QuietErrors quiet;
     while (!(writing_ ? writeStep() : readStep())) continue;

@@ -21,6 +21,7 @@
 #include <thread>
 
 #include "platform/java/option_check.h"
+#include "platform/no_signals.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -122,6 +123,12 @@ Library searchJava() {
   return library;
 }
 
+// Java starts this thread when it is first needed, maybe by one that takes the process's signals.
+void startCleaner(JNIEnv& environment) {
+  environment.FindClass("jdk/internal/ref/CleanerFactory");
+  environment.ExceptionClear();  // older ones have none
+}
+
 }  // namespace
 
 JavaStarter::JavaStarter(const std::string& libraryPath)
@@ -197,10 +204,13 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   // Java sets the process's locale from the environment; the application's is put back.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
   // On a thread of its own, since Java ends the process if the application's has too small a stack.
+  const NoSignals noSignals;
   std::thread([&] {
     void* environment = nullptr;
     result = create_(&machine, &environment, &arguments);
-    if (result == JNI_OK) machine->DetachCurrentThread();
+    if (result != JNI_OK) return;
+    startCleaner(*static_cast<JNIEnv*>(environment));
+    machine->DetachCurrentThread();
   }).join();
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
   noted({result, getpid()});

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "platform/file_status.h"
+#include "platform/no_signals.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
 
@@ -75,6 +76,7 @@ void Monitor::start(Hooks hooks) {
   raiseOfProcess(kBREV_SERVICE_STARTED);
   announceMask();
   outbox_.send();
+  const platform::NoSignals noSignals;
   thread_ = std::thread([this] { run(); });
 }
 

@@ -10,6 +10,7 @@
 
 #include "errtexts/error_text.h"
 #include "platform/library.h"
+#include "platform/no_signals.h"
 
 ZCompressionPool::ZCompressionPool() : process_(getpid()) { idleBuffers_.reserve(kMostIdle); }
 
@@ -29,6 +30,7 @@ std::future<void> ZCompressionPool::Start(std::function<void()> job) {
   std::future<void> done = task.get_future();
   const std::lock_guard lock(mutex_);
   if (idleThreads_ == 0) {
+    const platform::NoSignals noSignals;
     std::thread(&ZCompressionPool::Serve, this).detach();
     ++idleThreads_;
   }

@@ -9,6 +9,7 @@
 
 #include "backend/sockets/core/reconnect_thread.h"
 #include "backend/sockets/core/system_calls.h"
+#include "platform/no_signals.h"
 
 using namespace sockcore;
 
@@ -58,7 +59,10 @@ void ReconnectThread::start(int timeoutMinutes, int acknowledgementSize, int buf
     ::close(std::exchange(wakeEvent_, -1));
     return enter(kStopped);
   }
-  thread_ = std::thread(&ReconnectThread::run, this);
+  {
+    const platform::NoSignals noSignals;
+    thread_ = std::thread(&ReconnectThread::run, this);
+  }
   record_.thread.store(this);
   isRunning_ = true;
   changed_.wait(lock, [&] { return record_.listening || !isRunning_; });

@@ -80,6 +80,13 @@ TEST(Java, WritesDatesAndLeavesTheProcessAsItWas) {
               EXPECT_EQ(std::fegetround(), FE_UPWARD);
               std::fesetround(FE_TONEAREST);
               EXPECT_EQ(std::signal(SIGTERM, SIG_DFL), SIG_DFL);
+              // A thread of Java's that took it would end the process.
+              sigset_t kept;
+              sigemptyset(&kept);
+              sigaddset(&kept, SIGTERM);
+              pthread_sigmask(SIG_BLOCK, &kept, nullptr);
+              kill(getpid(), SIGTERM);
+              EXPECT_EQ(sigwaitinfo(&kept, nullptr), SIGTERM);
               EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), "C");
 
               const double moment = date(9999, 12, 31, 86399.29);
