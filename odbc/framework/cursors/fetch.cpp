@@ -74,10 +74,10 @@ bool BaseStatement::prepareBindings() {
   if (boundVersion_ == ard->version) return true;
   forgetResolvedColumns();
   boundColumns_.clear();
-  const int highest = highestBoundColumn();
-  if (highest > visibleColumnCount())
+  const int highest = highestBoundColumn(), visible = visibleColumnCount();
+  if (highest > std::max(visible, boundForEarlierResult_))
     return postFailure(SqlState::k07009, message::kMoreBoundThanResultColumns);
-  for (int column = 0; column <= highest; ++column) {
+  for (int column = 0; column <= std::min(highest, visible); ++column) {
     const BaseAXDRecord& record = ard->record(column);
     if (!record.binding.data) continue;
     if (column == 0 && !attributes.useBookmarks) return postFailure(SqlState::k07009);

@@ -261,6 +261,7 @@ void BaseStatement::setExecutedState() {
   rowCache_.reset();
   rowMemory_.reset();
   xmlLayout = 1;
+  boundForEarlierResult_ = 0;
   if (executionState == ExecutionState::kExecuted) return;
 
   rowStatus_.clear();
@@ -323,7 +324,9 @@ ReturnCode BaseStatement::moreResults() {
       affectedRows = 0;
       return closeOrReset() ? ReturnCode::kNoData : ReturnCode::kError;
     }
-    return successIf(driverRowCount(affectedRows) && openResult());
+    if (!driverRowCount(affectedRows) || !openResult()) return ReturnCode::kError;
+    boundForEarlierResult_ = highestBoundColumn();
+    return ReturnCode::kSuccess;
   });
 }
 

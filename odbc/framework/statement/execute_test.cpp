@@ -148,6 +148,27 @@ TEST(Statements, WalkThroughSeveralResults) {
   EXPECT_EQ(statement.run("UPDATE t SET a = 1"), "no data");
 }
 
+TEST(Statements, ColumnsThatOnlyAnEarlierResultHadMayStayBound) {
+  Connection connection;
+  Statement statement(connection);
+  SQLINTEGER first = 0, second = 0;
+  const auto fetched = [&] {
+    const std::string status = statement.fetch();
+    return status + ' ' + std::to_string(first) + ' ' + std::to_string(second);
+  };
+  statement.run("SELECT 1, 2; SELECT 3; SELECT 4, 5");
+  statement.bindColumn(1, SQL_C_LONG, &first);
+  statement.bindColumn(2, SQL_C_LONG, &second);
+  EXPECT_EQ(fetched(), "ok 1 2");
+  EXPECT_EQ(statement(SQLMoreResults(statement)), "ok");
+  EXPECT_EQ(fetched(), "ok 3 2");
+  EXPECT_EQ(statement(SQLMoreResults(statement)), "ok");
+  EXPECT_EQ(fetched(), "ok 4 5");
+  statement.close();
+  statement.run("SELECT 6");
+  EXPECT_EQ(statement.fetch(), "error 07009");
+}
+
 TEST(Statements, AResultThatCannotBeChangedIsReadOnlyWhileItIsOpen) {
   Connection connection;
   Statement statement(connection);
