@@ -184,14 +184,23 @@ class SchemaFile final : public BinarySchema {
     if (kind == DAMOBJ_TYPE_TABLETYPE) return addTableTypes(tree, list);
     const auto name = wantedName(kind, search);
     traceRequest(kind, search, name);
-    if (!name) return addRange(tree, kind, sections_[kind], list, search);
+    if (!name) {
+      Range section = sections_[kind];
+      return addRange(tree, kind, section, list, search);
+    }
 
     const bool ofProcedure = kind == DAMOBJ_TYPE_PROC || kind == DAMOBJ_TYPE_PROC_COLUMN;
     // A copy: a row that is added may run a query that changes the cache.
-    const std::vector<Ranges> entries = find(ofProcedure ? procedures_ : tables_, *name);
-    for (const Ranges& entry : entries) {
+    std::vector<Ranges> entries = find(ofProcedure ? procedures_ : tables_, *name);
+    // If all of them shared the same parts, a small file could take all memory.
+    uint64_t bytesLeft = file_.size();
+    for (Ranges& entry : entries) {
+      const uint64_t start = entry[kind].offset;
       const int status = addRange(tree, kind, entry[kind], list, search);
       if (status != DAM_SUCCESS) return status;
+      const uint64_t size = entry[kind].offset - start;
+      if (size > bytesLeft) failDamaged();
+      bytesLeft -= size;
     }
     return DAM_SUCCESS;
   }
@@ -291,7 +300,8 @@ class SchemaFile final : public BinarySchema {
     throw;
   }
 
-  int addRange(XmTree& tree, int kind, Range range, DamObjList& list, const DamObj* search) {
+  // Moves the range's offset to its end.
+  int addRange(XmTree& tree, int kind, Range& range, DamObjList& list, const DamObj* search) {
     TRACE(TM_INFORMATION, "Found %d matching records", range.count);
     for (int32_t i = 0; i < range.count; ++i) {
       OwnedObject object = readBinarySchemaRecord(tree, kind, range.offset);

@@ -35,6 +35,9 @@ namespace {
 
 constexpr size_t kMaxViewDefinitionBytes = 254;
 constexpr int kNotPseudoColumn = 1;
+// Of one kind. No row has room for as many columns. Whoever may write the folder could else have
+// others run out of memory.
+constexpr int kMostParts = 100'000;
 
 // The files under one lock, so that no definition is seen half made.
 class Lookup {
@@ -66,8 +69,12 @@ class Lookup {
   }
 
   void addAll(int kind, const ObjectName& name, DamObjList& list) {
+    int count = 0;
     findRow(lock_, schemaFile(folder_, kind), [&](SchemaRow& row) {
       if (!row.belongsTo(name)) return false;
+      if (++count > kMostParts)
+        failWithText(Message::General,
+                     formatted("Table <%ls> has too many columns, keys or indexes.", name.name));
       DamObj& object = row.toObject(tree_, kind);
       if (kind == DAMOBJ_TYPE_FKEY) {
         auto& key = recordOf<DamFkeyObjW>(object);

@@ -219,6 +219,27 @@ TEST_F(BinarySchema, TheTraceSaysWhichRecordIsDamaged) {
           HasSubstr("dam_binschema_ReadSchemaRecord(): dam_binschema_ReadTableObj() failed")));
 }
 
+// A few megabytes could else become billions of columns.
+TEST_F(BinarySchema, TablesThatShareTheirColumnsAreDamaged) {
+  constexpr int kCount = 1000;
+  const std::vector<Field> table = {"SHOP",  "LFUSER", "many",  "TABLE",
+                                    kNoText, kNoText,  kNoText, kNoText};
+  const std::string column = record({"SHOP", "LFUSER", "many", "id", 4, "INTEGER", 4, 10, 10, 0, 0,
+                                     kNoNumber, kNoText, kNoText, kNoNumber, 0, kNoText});
+  const int columnsAt = 1000, tablesAt = columnsAt + kCount * column.size();
+  const std::string entry = record({0, kCount, columnsAt, 0, 0, 0, 0, 0, 0}) + record(table);
+  std::string file;
+  for (int section = 0; section < 9; ++section)
+    file += record({0, 0, section == 2 ? kCount : 0, tablesAt});
+  file.resize(columnsAt);
+  for (int i = 0; i < kCount; ++i) file += column;
+  for (int i = 0; i < kCount; ++i) file += entry;
+  folder_.write("lfschema.bin", file);
+  support::Connection db(engine_, {.folder = folder_.path()});
+  EXPECT_THAT(db.errorOf("SELECT * FROM LF_COLUMNS WHERE TABLE_NAME = 'many'").what(),
+              HasSubstr("Error processing the lfschema.bin file"));
+}
+
 TEST_F(BinarySchema, ADamagedFileGivesRowsOrAnError) {
   auto errorWith = [&](const std::string& content) -> std::string {
     folder_.write("lfschema.bin", content);

@@ -104,6 +104,16 @@ TEST(StoreFiles, EachTableHasAFileOfItsOwnInsideTheFolder) {
     EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
 }
 
+TEST(StoreFiles, AColleagueCannotMakeATableOfCountlessColumns) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  std::string columns = db.read("lf_columns.csv");
+  const std::string line = db.linesWith("lf_columns.csv", "\"t\"").at(0) + "\n";
+  for (int i = 0; i < 100'000; ++i) columns += line;
+  db.folder.write("lf_columns.csv", columns);
+  EXPECT_THAT(db.refusal("SELECT a FROM t"), HasSubstr("<t> has too many columns"));
+}
+
 TEST(StoreFiles, AZeroCharacterDoesNotHideASchemaFileInAPath) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
