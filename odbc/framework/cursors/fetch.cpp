@@ -75,7 +75,7 @@ bool BaseStatement::prepareBindings() {
   forgetResolvedColumns();
   boundColumns_.clear();
   const int highest = highestBoundColumn(), visible = visibleColumnCount();
-  if (highest > std::max(visible, boundForEarlierResult_))
+  if (highest > mostColumns_)
     return postFailure(SqlState::k07009, message::kMoreBoundThanResultColumns);
   for (int column = 0; column <= std::min(highest, visible); ++column) {
     const BaseAXDRecord& record = ard->record(column);

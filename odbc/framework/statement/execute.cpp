@@ -261,8 +261,8 @@ void BaseStatement::setExecutedState() {
   rowCache_.reset();
   rowMemory_.reset();
   xmlLayout = 1;
-  boundForEarlierResult_ = 0;
   if (executionState == ExecutionState::kExecuted) return;
+  mostColumns_ = std::max(mostColumns_, visibleColumnCount());
 
   rowStatus_.clear();
   extendedStatus_.reset();
@@ -324,9 +324,7 @@ ReturnCode BaseStatement::moreResults() {
       affectedRows = 0;
       return closeOrReset() ? ReturnCode::kNoData : ReturnCode::kError;
     }
-    if (!driverRowCount(affectedRows) || !openResult()) return ReturnCode::kError;
-    boundForEarlierResult_ = highestBoundColumn();
-    return ReturnCode::kSuccess;
+    return successIf(driverRowCount(affectedRows) && openResult());
   });
 }
 

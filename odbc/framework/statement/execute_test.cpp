@@ -166,6 +166,8 @@ TEST(Statements, ColumnsThatOnlyAnEarlierResultHadMayStayBound) {
   EXPECT_EQ(fetched(), "ok 4 5");
   statement.close();
   statement.run("SELECT 6");
+  EXPECT_EQ(fetched(), "ok 6 5");
+  statement.bindColumn(3, SQL_C_LONG, &second);
   EXPECT_EQ(statement.fetch(), "error 07009");
 }
 

@@ -579,9 +579,9 @@ class BaseStatement {
   std::vector<std::u16string> baseColumnNames_;  // empty until they are asked for
   std::vector<BoundColumn> boundColumns_;
   std::optional<uint64_t> boundVersion_;  // of the ARD that `boundColumns_` were made from
-  // The highest column then. After SQLMoreResults those that the new result lacks are passed over,
-  // since PHP's PDO leaves them bound.
-  int boundForEarlierResult_ = 0;
+  // Of all results so far. PHP's PDO and Node.js leave bound what only an earlier one had, which is
+  // passed over.
+  int mostColumns_ = 0;
   std::vector<ResultConverter> converters_;  // by column
   uint64_t convertersVersion_ = 0;
   BaseErrorList* foreignList_ = nullptr;         // the current list, while `readWholeValue` runs
