@@ -43,6 +43,7 @@ void DamStmt::checkCancelAndTimeout() {
     TRACE(TM_INFORMATION, "Statement:0x%lx was found marked for Cancel.", this);
     fail(Message::QueryCancelled);
   }
+  if (showWork) showWork();
 }
 
 void checkQueryAbort(DamStmt& statement) {

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -31,13 +32,14 @@ struct DamStmt {
   // Fails if the statement was cancelled or its time is up. Cheap enough for every row that the
   // engine has at hand: it reads the clock only now and then.
   void checkAbort() {
-    if (cancelled.load(std::memory_order_relaxed) || (deadline && ++abortChecks_ % 256 == 0)) {
+    if (cancelled.load(std::memory_order_relaxed) ||
+        ((deadline || showWork) && ++abortChecks_ % 256 == 0)) {
       checkCancelAndTimeout();
     }
   }
   // The same for a row that somebody else has brought, who may have been slow.
   void checkAbortAfterWait() {
-    if (cancelled.load(std::memory_order_relaxed) || deadline) checkCancelAndTimeout();
+    if (cancelled.load(std::memory_order_relaxed) || deadline || showWork) checkCancelAndTimeout();
   }
   void checkCancelAndTimeout();
   // Whether that would fail, for those who say so in their own way.
@@ -64,6 +66,8 @@ struct DamStmt {
 
   class FileChanges* fileChanges = nullptr;  // while it changes the built-in store
   class StoreView* storeView = nullptr;      // while it reads it
+  // Called now and then, if other machines would else take a long change for an abandoned one.
+  std::function<void()> showWork;
 
   int64_t maxRows = 0;  // 0 is no limit
   int fetchBlockSize;

@@ -35,6 +35,9 @@ class ChangeMark {
   bool mayBeLost() const { return claim_ && claim_->mayBeLost(); }
   // Whether others take us for gone if nothing is confirmed for a while.
   bool mustShowWork() const { return claim_.has_value(); }
+  void showWork() {
+    if (claim_ && claim_->isTimeToShow()) confirm(claim_->file());
+  }
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it, or may have it where that can't be seen.

@@ -261,6 +261,11 @@ bool FolderLock::mayBeLost() const { return isAnyMark(&ChangeMark::mayBeLost); }
 
 bool FolderLock::mustShowWork() const { return isAnyMark(&ChangeMark::mustShowWork); }
 
+void FolderLock::showWork() const {
+  for (FolderLock* lock = innermostLock; lock; lock = lock->outer_)
+    if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.showWork();
+}
+
 FolderLock::~FolderLock() {
   if (!held_) return;
   FolderLock** link = &innermostLock;

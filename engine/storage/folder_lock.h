@@ -52,6 +52,8 @@ class FolderLock {
   bool mayBeLost() const;
   // Whether a long step has to be confirmed again and again, or other machines take over.
   bool mustShowWork() const;
+  // Does so for one that writes nothing.
+  void showWork() const;
 
   // Before a file at `path` that is open for writing is written: stops what a machine that has lost
   // the lock may still do to it.

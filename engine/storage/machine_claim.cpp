@@ -161,6 +161,8 @@ bool MachineClaim::confirm(const std::string& file) {
   return wasOurs || BootClock::now() < start + kTimeForAStep;
 }
 
+bool MachineClaim::isTimeToShow() const { return BootClock::now() > confirmed_ + kTimeForAStep; }
+
 bool MachineClaim::mayBeLost() const { return BootClock::now() > confirmed_ + kSurelyOurs; }
 
 void MachineClaim::rest() {

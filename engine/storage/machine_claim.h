@@ -36,6 +36,10 @@ class MachineClaim {
   // To be asked before each step of the change, with the file that it writes. Fails if another
   // machine has taken over, as after a pause. False if one may have done so since.
   bool confirm(const std::string& file);
+  // The last one so named.
+  const std::string& file() const { return file_; }
+  // Whether that was a while ago, and others may soon take us for gone.
+  bool isTimeToShow() const;
   // Whether another may have taken over since then.
   bool mayBeLost() const;
   // After the last step, unless that fails.

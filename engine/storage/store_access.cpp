@@ -15,10 +15,15 @@ StoreChange::StoreChange(DamStmt& statement) : statement_(statement) {
   if ((shared_ = statement.fileChanges)) return;
   changes_ = std::make_unique<FileChanges>(statement.connection.schemaPath, &statement);
   statement.fileChanges = changes_.get();
+  const FolderLock& lock = changes_->lock();
+  if (lock.mustShowWork()) statement.showWork = [&lock] { lock.showWork(); };
 }
 
 StoreChange::~StoreChange() {
-  if (changes_) statement_.fileChanges = nullptr;
+  if (changes_) {
+    statement_.fileChanges = nullptr;
+    statement_.showWork = nullptr;
+  }
   if (shared_) shared_->dropStatement();
 }
 

@@ -493,13 +493,21 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemALongChangeIsNotTakenForAnAb
   const platform::TemporaryFolder client;
   memory = client.path();
   kindOfServer = FUSE_SUPER_MAGIC;
-  timeOfLongRead = 1;
-  time_t last = asleep, longest = 0;
-  afterWrite = [&] { longest = std::max(longest, asleep - std::exchange(last, asleep)); };
-  db.execute("UPDATE t SET a = 'y'");
-  afterWrite = nullptr;
-  timeOfLongRead = 0;
-  EXPECT_LT(longest, 10);  // seconds that others wait
+  db.execute("CREATE TABLE few (a INTEGER)");
+  db.execute("INSERT INTO few VALUES (0)");
+  for (const char* change : {"UPDATE few SET a = (SELECT COUNT(*) FROM t)",
+                             "INSERT INTO few SELECT COUNT(*) FROM t", "UPDATE t SET a = 'y'"}) {
+    SCOPED_TRACE(change);
+    timeOfLongRead = 1;
+    const time_t start = asleep;
+    time_t last = start, longest = 0;
+    afterWrite = [&] { longest = std::max(longest, asleep - std::exchange(last, asleep)); };
+    db.execute(change);
+    afterWrite = nullptr;
+    timeOfLongRead = 0;
+    EXPECT_GT(asleep, start + 10);
+    EXPECT_LT(longest, 10);  // seconds that others wait
+  }
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
 }
