@@ -121,7 +121,11 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
   // MariaDB's takes a FLOAT(7, 2) for a decimal, which its values aren't.
   if (isDecimal(sqlType) && name.starts_with(u"float")) sqlType = SQL_REAL;
   if (isDecimal(sqlType) && name.starts_with(u"double")) sqlType = SQL_DOUBLE;
-  if (name.find(u"unsigned") != name.npos || name == u"oid") sqlType = widenedForSign(sqlType);
+  if (name.find(u"unsigned") != name.npos || name == u"oid") {
+    // SQLite's driver gives a BIGINT UNSIGNED ten places.
+    if (sqlType == SQL_BIGINT) scale = 0;
+    sqlType = widenedForSign(sqlType);
+  }
   if (const auto* fixed = std::ranges::find(kFixedTypes, sqlType, &FixedType::sqlType);
       fixed != std::end(kFixedTypes)) {
     column.type = fixed->type;
