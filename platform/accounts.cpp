@@ -11,7 +11,10 @@
 #include <algorithm>
 #include <climits>
 #include <mutex>
+#include <sstream>
 #include <system_error>
+
+#include "platform/file.h"
 
 namespace platform {
 namespace {
@@ -76,6 +79,19 @@ std::string accountName(uid_t user) {
   while (getpwuid_r(user, &entry, texts.data(), texts.size(), &found) == ERANGE)
     texts.resize(2 * texts.size());
   return found ? entry.pw_name : std::to_string(user);
+}
+
+bool standsForUnmappedUsers(uid_t user) {
+  uint64_t inside = 0, outside = 0, count = UINT32_MAX;
+  if (const auto map = tryReadFile("/proc/self/uid_map")) {
+    count = 0;
+    std::istringstream(*map) >> inside >> outside >> count;
+  }
+  uid_t overflow = 65534;
+  if (const auto text = tryReadFile("/proc/sys/kernel/overflowuid"))
+    std::istringstream(*text) >> overflow;
+  // Outside any namespace the map is one line that covers all numbers.
+  return count != UINT32_MAX && user == overflow;
 }
 
 bool isMemberOfGroup(const Account& account, const std::string& name) {

@@ -13,8 +13,8 @@
 #include <charconv>
 #include <cstring>
 #include <memory>
-#include <sstream>
 
+#include "platform/accounts.h"
 #include "platform/file.h"
 
 namespace platform {
@@ -77,20 +77,6 @@ std::optional<uid_t> findOwner(const char* table, const Endpoint& local, const E
       return owner;
   }
   return std::nullopt;
-}
-
-// Inside a user namespace, all users that it doesn't map show under one number.
-bool standsForUnmappedUsers(uid_t user) {
-  uint64_t inside = 0, outside = 0, count = UINT32_MAX;
-  if (const auto map = tryReadFile("/proc/self/uid_map")) {
-    count = 0;
-    std::istringstream(*map) >> inside >> outside >> count;
-  }
-  uid_t overflow = 65534;
-  if (const auto text = tryReadFile("/proc/sys/kernel/overflowuid"))
-    std::istringstream(*text) >> overflow;
-  // Outside any namespace the map is one line that covers all numbers.
-  return count != UINT32_MAX && user == overflow;
 }
 
 }  // namespace

@@ -144,6 +144,7 @@ void ViewFile::save(const FolderLock& lock) const {
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "view_record_operation_nts():View file write error. %s", error.what());
     failIfDiskIsFull(error.code().value());
+    failIfProtected(error.code().value(), path_);
     fail(Message::CannotOpenViewFile, path_);
   }
 }

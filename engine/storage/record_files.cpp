@@ -17,6 +17,15 @@ void failIfDiskIsFull(int code) {
   throw DiskIsFull{};
 }
 
+void failIfProtected(int code, const std::string& path) {
+  if (code == EPERM)
+    failWithText(
+        Message::General,
+        formatted("The file <%s> may not be replaced. If its folder has the sticky bit, only "
+                  "the file's owner and the folder's can do that.",
+                  path));
+}
+
 void failIfReadersLoseIt(const platform::Successor& successor) {
   if (successor.losesReaders())
     failWithText(
@@ -76,6 +85,7 @@ void RecordFile::failToRead(int code) const {
 void RecordFile::failToWrite(int code) const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
   failIfDiskIsFull(code);
+  failIfProtected(code, path);
   // So a file server answers when it has given our lock away, or the file has been replaced.
   if (code == ESTALE || code == EBADF)
     failWithText(Message::General,

@@ -38,6 +38,8 @@ inline constexpr size_t kTransferBytes = 128 << 10;
 // What a full disk fails with, for whoever can go on without more room.
 struct DiskIsFull : Failure {};
 void failIfDiskIsFull(int code);
+// Fails if the error is that of a file that this account may write, but not replace.
+void failIfProtected(int code, const std::string& path);
 
 // Fails if others who may read a file could not read its successor.
 void failIfReadersLoseIt(const platform::Successor& successor);

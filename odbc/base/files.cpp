@@ -96,6 +96,7 @@ bool KvFile::truncate(uint64_t length) {
 void bosMapError(int number, std::string_view path) {
   switch (number) {
     case ENOENT: kvPostError(message::kFileNotFound).addParam(path); break;
+    case EPERM:
     case EACCES: kvPostError(message::kFileAccessDenied).addParam(path); break;
     case EBADF: kvPostError(message::kInvalidFileHandle); break;
     case ENOMEM: kvPostError(message::kNotEnoughMemory); break;

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "platform/access_list.h"
+#include "platform/accounts.h"
 #include "platform/file.h"
 #include "platform/file_properties.h"
 #include "platform/file_status.h"
@@ -281,6 +282,10 @@ void requireHarmless(const BREMDM_Handle& model) {
                                    ? std::to_string(BREM_Attr_GetInteger(value))
                                    : BREM_Attr_GetString(value);
       if (attribute.isHarmless(text)) continue;
+      if (platform::standsForUnmappedUsers(platform::FileStatus::of(model.path).st_uid))
+        throw AdminError(kBREMDM_ERR_CANNOT_READ,
+                         model.path + ": this sandbox hides whether the file is root's, and its " +
+                             attribute.name + " could harm you. Use a copy of your own here");
       // The value isn't shown: it may hold a password.
       throw AdminError(kBREMDM_ERR_CANNOT_READ,
                        model.path +

@@ -114,6 +114,8 @@ bool XPstPersist::Draft::create(const std::string& path) {
     successor_.emplace(path_);
     return true;
   } catch (const std::system_error& error) {
+    // A link that somebody else has laid there, which could mislead.
+    if (error.code() == std::errc::operation_not_permitted) return bosMapError(EPERM, path), false;
     const auto folder = platform::withTrailingSlash(platform::folderOf(path));
     return fail(kNoTemporaryFile, folder, error.code().value());
   }
