@@ -40,9 +40,12 @@ constexpr Dialect kDialects[] = {
                      "('standard_conforming_strings', 'on'), ('extra_float_digits', '3'), "
                      "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
      .askSchema = "SELECT current_schema()",
-     // What triggers, operators and functions are sought in stays behind it.
-     .enterSchema = "SELECT set_config('search_path', concat_ws(', ', $$%ls$$, "
-                    "NULLIF(current_setting('search_path'), '')), false)",
+     // What triggers, operators and functions are sought in stays behind it. A pooled connection
+     // may have it already.
+     .enterSchema = "SELECT set_config('search_path', concat_ws(', ', own, "
+                    "NULLIF(current_setting('search_path'), '')), false) "
+                    "FROM (VALUES ($$%ls$$)) AS s (own) "
+                    "WHERE strpos(current_setting('search_path'), own) <> 1",
      .findsOtherSchemas = true,
      .numberedField = 21,
      .askSession = "SELECT pg_backend_pid()",

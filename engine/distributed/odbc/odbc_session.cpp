@@ -41,6 +41,7 @@ OdbcSession::~OdbcSession() {
 // ---- Connecting
 
 void OdbcSession::connect(const ConnectionInformation& information) {
+  schema = information.schema;
   logOnAndFindDialect(information.connectString);
   if (!dialect->askUnicode.empty() && answerTo(dialect->askUnicode) != u"1") {
     odbc().Disconnect(connection);
@@ -48,13 +49,18 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   }
   if (!dialect->sessionSetup.empty()) rowsOf(toUtf16(dialect->sessionSetup));
   takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
-  enterSchema(information.schema);
+  enterSchema();
   prepareCancel(information.connectString);
   // Only now, since a database whose connect is cancelled would stay out of reach.
   user_ = information.user;
 }
 
-void OdbcSession::logOn(const std::string& connectString) const {
+// unixODBC may pool connections, and then gives one with the same text, as its last user has left
+// it: in another schema, or with the application's settings. So the text says whose it is, in a
+// word that drivers know or pass over.
+void OdbcSession::logOn(const std::string& givenString) const {
+  const std::string connectString =
+      formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema)) + givenString;
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
   const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
   connection.check(
@@ -89,8 +95,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   if (repeats) lockWait.lockedError = dialect->lockedError;
 }
 
-void OdbcSession::enterSchema(const std::u16string& given) {
-  schema = given;
+void OdbcSession::enterSchema() {
   if (schema.empty() && !dialect->askSchema.empty()) {
     schema = answerTo(dialect->askSchema);
     if (schema.empty())

@@ -57,9 +57,9 @@ struct OdbcSession {
   std::vector<OdbcHandle> keptStatements;
 
  private:
-  void logOn(const std::string& connectString) const;
+  void logOn(const std::string& givenString) const;
   void logOnAndFindDialect(const std::string& connectString);
-  void enterSchema(const std::u16string& given);
+  void enterSchema();
   void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.
   std::u16string answerTo(std::string_view query);

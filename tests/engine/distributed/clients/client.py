@@ -37,6 +37,13 @@ class Clients(unittest.TestCase):
             connection.close()
             time.sleep(1.1)
 
+    def test_a_pooled_connection_is_in_its_own_schema(self):
+        for table, rows in (("other_pg.orders", 0), ("pg.orders", 3), ("other_maria.customers", 0), ("maria.customers", 2)):
+            connection = pyodbc.connect("DSN=schemas")
+            self.assertEqual(connection.execute(f"SELECT COUNT(*) FROM {table}").fetchval(), rows, table)
+            connection.close()
+            time.sleep(2.1)
+
     def test_isql(self):
         sql = " ".join(JOIN.format("'South'").split())
         done = subprocess.run(["isql", "-v", "-b", "-d|", "all"], input=sql, text=True, capture_output=True)

@@ -45,10 +45,22 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
           "[View large]\nQuery=SELECT id, customer, region FROM pg.orders WHERE total > 100\n");
   std::filesystem::create_directory(folder.pathOf("loop"));
   folder.write("loop/databases.ini", "[Database loop]\nConnect=DSN=loop\n");
+  std::filesystem::create_directory(folder.pathOf("schemas"));
+  std::string schemas;
+  for (const auto& [name, table] : {std::pair<std::string, std::string>{"pg", "orders"},
+                                    std::pair<std::string, std::string>{"maria", "customers"}}) {
+    servers.execute(name, {"CREATE SCHEMA other", "CREATE TABLE other." + table + " (id INTEGER)"});
+    const std::string connect = "Connect=" + servers.connectString(name) + "\n";
+    schemas += "[Database " + name + "]\n" + connect + "[Database other_" + name + "]\n" + connect +
+               "Schema=other\n";
+  }
+  folder.write("schemas/databases.ini", schemas);
+  folder.write("odbcinst.ini", "[ODBC]\nPooling=Yes\n");
   std::string sources;
   for (const auto& [name, type, tables] : {std::array<std::string, 3>{"all", "LFDQP", "."},
                                            {"notes", "LFCSV", "."},
-                                           {"loop", "LFDQP", "loop"}}) {
+                                           {"loop", "LFDQP", "loop"},
+                                           {"schemas", "LFDQP", "schemas"}}) {
     const std::string configuration = folder.write(
         name + ".ini",
         "[DataModel]\nVersion=1536\n"
@@ -65,7 +77,7 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
   }
   folder.write("odbc.ini", sources);
   const std::string command = "cd " + folder.path() +
-                              " && LC_ALL=C.UTF-8 ODBCINI=odbc.ini"
+                              " && LC_ALL=C.UTF-8 ODBCINI=odbc.ini ODBCSYSINI=."
                               " /usr/bin/python3 " SOURCE_FOLDER
                               "/tests/engine/distributed/clients/client.py";
   EXPECT_EQ(std::system(command.c_str()), 0);
