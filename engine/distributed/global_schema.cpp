@@ -123,7 +123,12 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing,
             names = remembered(topic, database.name, {},
                                [&](auto& provider) { return (provider.*listing)(); });
           })) {
-        failures.assign(errors.begin() + knownErrors, errors.end());
+        // What it has said before still tells whose a name is.
+        const auto old = answers_.find({topic, database.name, {}});
+        if (old != answers_.end() && old->second.value.has_value())
+          names = std::any_cast<std::vector<std::u16string>>(old->second.value);
+        else
+          failures.assign(errors.begin() + knownErrors, errors.end());
         errors.resize(knownErrors);
         // A time-out or a cancel hides whether its table is meant, and not another's of that name.
         if (DamStmt* const asker = connection_.connection().describedFor)

@@ -847,6 +847,7 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   connect(own.sections());
   EXPECT_THAT(errorOf("INSERT INTO pg.t VALUES (1)"), HasSubstr("may be stored or not"));
   connect(own.sections());
+  EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("ambiguous"));
   support::Connection caller(*engine, {.folder = folder.path(), .provider = "LFDQP"});
   {
     support::Statement query(*connection, "SELECT a FROM pg.big");
@@ -866,6 +867,9 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   own.execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE id <> "
                         "CONNECTION_ID()) DO KILL other.id; END FOR"});
   EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
+  // What they have listed before is still known when that is asked for anew, after five seconds.
+  std::this_thread::sleep_for(std::chrono::milliseconds(5100));
+  EXPECT_THAT(errorOf("DELETE FROM t"), HasSubstr("ambiguous: it may be pg.t or maria.t"));
 }
 
 }  // namespace
