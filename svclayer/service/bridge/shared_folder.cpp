@@ -21,6 +21,10 @@ platform::File openSharedFolder(const Settings& dataSource, const std::string& f
   platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
   if (!opened) failForFolder(dataSource, folder);
   const std::string place = platform::pathOfDescriptor(opened.descriptor());
+  if (!platform::pathExists(place))
+    BREMERROR_Raise(
+        message::kFaultyConfiguration,
+        model.path + ": for a file that others can write or choose, /proc must be there");
   const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
                          platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
   if (!mayChange) return opened;
