@@ -59,6 +59,7 @@ struct Dialect {
   // subquery then sees. It finds all rows first if a subquery reads the row, and computes all
   // values first if there is a FROM.
   bool seesOwnChanges = false;
+  bool hasLimit = false;  // LIMIT 10
   // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
   bool insertsLists = false;
 

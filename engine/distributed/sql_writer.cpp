@@ -119,6 +119,9 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
   }
   if (group.pushes(kStepGroupBy)) grouping(group.query);
   if (group.pushes(kStepOrderBy)) formatOrderByList(group);
+  const SqlStmtNode& query = group.query;
+  if (query.top != kNotSet && target_.dialect().hasLimit && group.givesRowsOfQuery())
+    put(formatted(" LIMIT %d", query.top));
   return std::move(out_);
 }
 

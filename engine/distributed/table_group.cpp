@@ -211,6 +211,12 @@ bool TableGroup::canPushOrder() {
   });
 }
 
+bool TableGroup::givesRowsOfQuery() const {
+  const bool regroups = !pushes(kStepSetFunctions) && (isGrouped(query) || query.distinct);
+  return std::ssize(members) == query.tables.size() && !restOfMatch && !regroups &&
+         (query.orderBy.empty() || pushes(kStepOrderBy));
+}
+
 void TableGroup::takeOverNothing() {
   TRACE(TM_INFORMATION, "Query is too long to be pushed to DB");
   takenOver = 0;

@@ -27,6 +27,8 @@ struct TableGroup {
   TableGroup(SqlStmtNode& query, int first);
 
   bool pushes(Step step) const { return takenOver & step; }
+  // Whether each row of the text is one of the query's, and in its order.
+  bool givesRowsOfQuery() const;
 
   // Two ways to a shorter text: the steps after the join stay with the engine, or the longer half
   // of the conditions does.

@@ -44,6 +44,17 @@ TEST_F(Sent, AQueryOnOneDatabaseIsOneText) {
   });
 }
 
+TEST_F(Sent, TopIsPartOfTheTextUnlessTheEngineStillChoosesOrSorts) {
+  connectWithDumps(servers().sections());
+  for (const std::string query : {"k FROM a", "UPPER(r) FROM a WHERE k > 1 ORDER BY k",
+                                  "k, COUNT(*) FROM o GROUP BY k ORDER BY 2"})
+    EXPECT_THAT(textsOf("SELECT TOP 2 " + query), ElementsAre(EndsWith(" LIMIT 2"))) << query;
+  for (const std::string query :
+       {"k FROM a WHERE r LIKE 'N'", "k FROM a ORDER BY ABS(k)", "a.k FROM a, o WHERE a.k = o.k",
+        "UPPER(r), COUNT(*) FROM a GROUP BY UPPER(r)"})
+    EXPECT_THAT(textsOf("SELECT TOP 2 " + query), testing::Each(Not(HasSubstr("LIMIT")))) << query;
+}
+
 TEST_F(Sent, DeeplyNestedSubqueriesAreOneTextToo) {
   connectWithDumps(servers().sections());
   std::string sql = "SELECT k FROM b";
