@@ -71,17 +71,37 @@ void RecordAppender::add(std::string_view record) {
 void RecordAppender::finish() {
   if (pending_.size() == firstRecord_ && !isOpen_) return;
   write([&] {
-    if (!isOpen_ && (length_ + firstRecord_) / kPageBytes == (length_ + lastRecord_) / kPageBytes) {
-      writeOnOnePage();
-    } else {
-      writeOpen(pending_.size());
-      opened_.settle();  // a server may still refuse some of it, and we be killed before we hear
-      opened_.writeAt(length_, kDone.data(), kDone.size());
+    try {
+      writeEnd();
+    } catch (const std::system_error& error) {
+      if (lock_.mayBeLost()) failAsMaybeStored(error.code().value());
+      throw;
     }
-    // A definition is there for good, and costs a sync. For rows that would be too much.
-    file_.systemTable ? opened_.sync() : opened_.settle();
     if (lock_.mayBeLost() && !isInPlace()) throw std::system_error(ESTALE, std::system_category());
   });
+}
+
+void RecordAppender::writeEnd() {
+  if (!isOpen_ && (length_ + firstRecord_) / kPageBytes == (length_ + lastRecord_) / kPageBytes) {
+    writeOnOnePage();
+  } else {
+    writeOpen(pending_.size());
+    opened_.settle();  // a server may still refuse some of it, and we be killed before we hear
+    opened_.writeAt(length_, kDone.data(), kDone.size());
+  }
+  // A definition is there for good, and costs a sync. For rows that would be too much.
+  file_.systemTable ? opened_.sync() : opened_.settle();
+}
+
+// What the server had got before the connection was lost can't be taken back if another machine has
+// taken over since.
+void RecordAppender::failAsMaybeStored(int code) {
+  writeError_ = code;
+  failIfDiskIsFull(code);
+  failWithText(Message::General,
+               formatted("This machine has lost touch with the file server at the end of writing "
+                         "the file <%s>. The change may be stored or not: %s",
+                         file_.path, platform::systemErrorText(code)));
 }
 
 // Whether others see what was written last.

@@ -25,6 +25,8 @@ class RecordAppender {
   bool isInPlace() const;
   void writeOpen(size_t count);
   void writeOnOnePage();
+  void writeEnd();
+  [[noreturn]] void failAsMaybeStored(int code);
 
   const FolderLock& lock_;
   RecordFile file_;

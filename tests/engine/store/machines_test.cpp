@@ -582,14 +582,20 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeCanBeMadeAgain) {
   memory = client.path();
   kindOfServer = FUSE_SUPER_MAGIC;
   db.execute("INSERT INTO t VALUES (1)");
-  beforeWrite = [] {
-    beforeWrite = [] {
-      for (const std::string& name : platform::listFolder("/proc/self/fd"))
-        if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
+  for (const time_t pause : {0, 20}) {
+    beforeWrite = [=] {
+      beforeWrite = [=] {
+        asleep += pause;
+        for (const std::string& name : platform::listFolder("/proc/self/fd"))
+          if (const int file = std::stoi(name); fcntl(file, F_GETFD) >= 0) lostFiles.insert(file);
+      };
     };
-  };
-  EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");
-  lostFiles.clear();
+    const std::string refusal = db.refusal("CREATE TABLE u (a INTEGER)");
+    EXPECT_NE(refusal, "");
+    // Another machine may have gone on with it.
+    EXPECT_EQ(refusal.find("may be stored") != refusal.npos, pause > 0) << refusal;
+    lostFiles.clear();
+  }
   db.execute("CREATE TABLE u (a INTEGER)");
   EXPECT_THAT(db.rows("SELECT a FROM u"), IsEmpty());
   memory.clear();
