@@ -285,7 +285,8 @@ void requireHarmless(const BREMDM_Handle& model) {
       if (platform::standsForUnmappedUsers(platform::FileStatus::of(model.path).st_uid))
         throw AdminError(kBREMDM_ERR_CANNOT_READ,
                          model.path + ": this sandbox hides whether the file is root's, and its " +
-                             attribute.name + " could harm you. Use a copy of your own here");
+                             attribute.name +
+                             " could harm you. If it is root's, use a copy of your own here");
       // The value isn't shown: it may hold a password.
       throw AdminError(kBREMDM_ERR_CANNOT_READ,
                        model.path +
