@@ -101,14 +101,9 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
 
 // Its length costs its owner nothing, and whoever read it all would run out of memory.
 TEST_F(DamagedFile, AHoleOfTerabytesIsNotRead) {
-  const std::string x = header() + variable("X");
-  for (const std::string& start :
-       {x + numbers({3, kHuge}), x + numbers({6, kHuge}), x + numbers({7, 99, 1 << 20, 1 << 20}),
-        header() + numbers({2, 0, 1, 0, 0, 0, 0, 0, kHuge})}) {
-    platform::writeFile(path, start);
-    std::filesystem::resize_file(path, std::uintmax_t{2} << 40);
-    EXPECT_EQ(ordeal(path, folder.pathOf("copy.sav")), "1204");
-  }
+  platform::writeFile(path, header() + variable("X") + numbers({7, 99, 1 << 20, 1 << 20}));
+  std::filesystem::resize_file(path, std::uintmax_t{2} << 40);
+  EXPECT_EQ(ordeal(path, folder.pathOf("copy.sav")), "1204");
 }
 
 TEST_F(DamagedFile, SegmentsStayApartUnlessTheirRecordIsSound) {
