@@ -34,8 +34,9 @@ std::map<std::string, struct stat> states;  // of files, by name, until the serv
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t ahead = 0, asleep = 0;  // in seconds
-time_t timeOfLongRead = 0;
+// In seconds. Tests with threads read files, too.
+time_t ahead = 0;
+std::atomic<time_t> asleep = 0, timeOfLongRead = 0;
 // Within a statement.
 std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename, beforeCut;
 std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
@@ -505,7 +506,7 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemALongChangeIsNotTakenForAnAb
     db.execute(change);
     afterWrite = nullptr;
     timeOfLongRead = 0;
-    EXPECT_GT(asleep, start + 10);
+    EXPECT_GT(asleep.load(), start + 10);
     EXPECT_LT(longest, 10);  // seconds that others wait
   }
   memory.clear();
