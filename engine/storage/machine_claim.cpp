@@ -22,6 +22,7 @@
 #include "platform/accounts.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
+#include "platform/paths.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -68,7 +69,9 @@ platform::File MachineClaim::open() const {
   constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK;
   platform::lookUpAnew(path_);
   platform::File file = platform::File::tryOpen(path_, kFlags | (isOnNetwork_ ? O_DIRECT : 0));
-  return file ? std::move(file) : platform::File::open(path_, kFlags);
+  if (!file) file = platform::File::open(path_, kFlags);
+  // An error names the folder as its user does.
+  return {file.release(), platform::joinPath(folder_, platform::fileNameOf(path_))};
 }
 
 MachineClaim::Note MachineClaim::read(const platform::File& file) const {
