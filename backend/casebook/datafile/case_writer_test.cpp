@@ -625,6 +625,7 @@ TEST_F(Writing, OnlyTheRightPasswordOpensAnUnchangedFile) {
   EXPECT_TRUE(bytes.starts_with(numbers<std::int64_t>({28}) + "ENCRYPTEDSAV" +
                                 numbers<std::int64_t>({21, 0}) + "TBC1" + numbers({600'000})));
   EXPECT_EQ(bytes.find("$FL2"), bytes.npos);
+  chmod(path.c_str(), 0640);
   for (const std::size_t place : {std::size_t{20}, std::size_t{43}, bytes.size() - 40}) {
     std::string changed = bytes;
     changed[place] ^= 1;
