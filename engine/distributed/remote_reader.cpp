@@ -165,7 +165,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   // A value that can't be computed, as of CAST(a.code AS INTEGER), is no error if the conditions
   // beside it rule all rows out. So it isn't sent, and only a row that comes nevertheless needs it.
   void write(const OuterBlock& block) {
-    isIncomplete_ = false;
+    group_.isIncomplete = false;
     SqlLogicExp* const whole = group_.pushdownExp;
     const Operands conjuncts = conjunctsOf(whole);
     if (conjuncts.size() + group_.keys.size() < 2) return writeAll(block);
@@ -180,9 +180,10 @@ class GroupReader final : public RemoteReader, private RowSink {
         if (succeedsQuietly([&] { writeAll(block); })) known = both(memory, known, conjunct);
       }
       group_.pushdownExp = known;
-      isIncomplete_ = succeedsQuietly([&] { writeAll(block); });
+      group_.isIncomplete = true;
+      const bool isWritten = succeedsQuietly([&] { writeAll(block); });
       group_.pushdownExp = whole;
-      if (!isIncomplete_) throw;
+      if (!isWritten) throw;
       currentErrors().resize(errors);
     }
   }
@@ -249,7 +250,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     SqlRow& row = call_.row();
     // If the database has computed the select list, the row is finished.
     if (group_.pushes(kStepSetFunctions)) {
-      if (isIncomplete_) writeAll(makeBlock(0));  // which fails
+      if (group_.isIncomplete) writeAll(makeBlock(0));  // which fails
       return sink_->add(row);
     }
     if (!outer_) {
@@ -266,7 +267,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   bool isMatch(const SqlRow& row) {
-    if (!isIncomplete_) return evaluator_.holds(group_.restOfMatch, &row);
+    if (!group_.isIncomplete) return evaluator_.holds(group_.restOfMatch, &row);
     const auto fails = [&](SqlLogicExp* part) { return !evaluator_.holds(part, &row); };
     const std::array parts{group_.restOfMatch, group_.pushdownExp};
     return !anyDecides(evaluator_.errors(), parts, fails);
@@ -307,7 +308,6 @@ class GroupReader final : public RemoteReader, private RowSink {
   ScratchRow joined_;
 
   Arena parameterMemory_;
-  bool isIncomplete_ = false;  // the text lacks conditions, which the rows are yet to meet
   bool selectsRefusedValues_ = false;
   DatabaseCall call_;
   std::unique_ptr<DatabaseResult> result_;

@@ -213,7 +213,7 @@ bool TableGroup::canPushOrder() {
 
 bool TableGroup::givesRowsOfQuery() const {
   const bool regroups = !pushes(kStepSetFunctions) && (isGrouped(query) || query.distinct);
-  return std::ssize(members) == query.tables.size() && !restOfMatch && !regroups &&
+  return std::ssize(members) == query.tables.size() && !restOfMatch && !isIncomplete && !regroups &&
          (query.orderBy.empty() || pushes(kStepOrderBy));
 }
 

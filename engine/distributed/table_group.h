@@ -50,6 +50,7 @@ struct TableGroup {
   SqlLogicExp* pushdownForRow = nullptr;  // what a text for one row may have besides
   SqlLogicExp* restOfMatch = nullptr;     // the rest of what makes a match
   SqlLogicExp* afterJoin = nullptr;       // also tests the rows without a match
+  bool isIncomplete = false;  // the text lacks conditions, which the rows are yet to meet
 
   // kStepSetFunctions stands for the whole select list.
   uint32_t takenOver = 0;

@@ -43,6 +43,7 @@ const char* const kQueries[] = {
     "SELECT m, id FROM a ORDER BY m, id DESC",
     "SELECT id FROM a ORDER BY x DESC",
     "SELECT TOP 2 id FROM a ORDER BY m + id DESC, 1",
+    "SELECT TOP 2 UPPER(s) FROM a WHERE id > 0 AND (m = 2 OR id > 9 AND m = CAST('x' AS INTEGER))",
     "SELECT COUNT(*), COUNT(m), COUNT(DISTINCT m), SUM(-m), MIN(s), MAX(d), MIN(x) FROM a",
     "SELECT COUNT(*), SUM(m), AVG(m) FROM a WHERE id > 9",
     "SELECT AVG(m), AVG(-id) FROM b",
