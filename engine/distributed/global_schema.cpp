@@ -117,16 +117,16 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing,
     failures.clear();
     for (const DatabaseList::Database& database : list_.databases) {
       if (!mayMean(sought, database)) continue;
-      if (afresh) answers_.erase({topic, database.name, {}});
+      Answer& known = answers_[{topic, database.name, {}}];
+      if (afresh) known.expiry = 0;
       std::vector<std::u16string> names;
       if (!succeeds([&] {
             names = remembered(topic, database.name, {},
                                [&](auto& provider) { return (provider.*listing)(); });
           })) {
         // What it has said before still tells whose a name is.
-        const auto old = answers_.find({topic, database.name, {}});
-        if (old != answers_.end() && old->second.value.has_value())
-          names = std::any_cast<std::vector<std::u16string>>(old->second.value);
+        if (!afresh && known.value.has_value())
+          names = std::any_cast<std::vector<std::u16string>>(known.value);
         else
           failures.assign(errors.begin() + knownErrors, errors.end());
         errors.resize(knownErrors);

@@ -867,7 +867,9 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   own.execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE id <> "
                         "CONNECTION_ID()) DO KILL other.id; END FOR"});
   EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
-  // What they have listed before is still known when that is asked for anew, after five seconds.
+  // What they have listed before is still known when that is asked for anew, as for a name that
+  // nobody has, or after five seconds.
+  EXPECT_THAT(errorOf("SELECT a FROM missing"), HasSubstr("Database maria:"));
   std::this_thread::sleep_for(std::chrono::milliseconds(5100));
   EXPECT_THAT(errorOf("DELETE FROM t"), HasSubstr("ambiguous: it may be pg.t or maria.t"));
 }
