@@ -230,6 +230,12 @@ void TableGroup::sendFewerConditions() {
   for (SqlLogicExp* conjunct : conjunctsOf(std::exchange(pushdownExp, nullptr)))
     total += conjuncts.emplace_back(nodesOf<SqlValExp>(conjunct).size(), conjunct).first;
   std::ranges::stable_sort(conjuncts, std::greater(), &std::pair<size_t, SqlLogicExp*>::first);
+  // Without what joins its tables, the database would give every pair of their rows.
+  std::ranges::stable_partition(conjuncts, [](const auto& each) {
+    const auto columns = nodesOf<SqlColNode>(each.second, Reach::kOwnStatement);
+    return std::ranges::all_of(
+        columns, [&](const SqlColNode* column) { return column->table == columns.front()->table; });
+  });
   for (const auto& [size, conjunct] : conjuncts) {
     SqlLogicExp*& part = 2 * kept < total ? restOfMatch : pushdownExp;
     part = both(tree_, part, conjunct);

@@ -179,6 +179,14 @@ TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
   EXPECT_EQ(connection->execute("DELETE FROM o WHERE k IN (SELECT k FROM b WHERE k < 8000)"), 8000);
 }
 
+TEST_F(Sent, ATextThatLeavesOutConditionsStillJoinsItsTables) {
+  connectWithDumps(servers().sections());
+  std::string list = "9";
+  for (int i = 0; i < 2000; ++i) list += "," + std::to_string(70000 + i);
+  EXPECT_THAT(textsOf("SELECT a.r FROM a, b WHERE a.k = b.k AND a.k NOT IN (" + list + ")"),
+              ElementsAre(HasSubstr(R"("b"."k" = "a"."k")")));
+}
+
 TEST_F(Sent, NamesCannotChangeTheStatement) {
   servers().execute("pg", {R"(CREATE TABLE "Odd"" --" ("x""; y" INTEGER, "select" INTEGER))",
                            R"(INSERT INTO "Odd"" --" VALUES (1, 2))"});
