@@ -61,14 +61,6 @@ void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
   isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
 }
 
-// SQLite's .import stores an empty text for whatever is missing, but an INTEGER PRIMARY KEY takes
-// no text. In a column of numbers, dates or times it counts as NULL.
-bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
-  const XoType type = column.type.code;
-  return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
-         (isNumber(type) || isDateTime(type) || type == SQL_BIT);
-}
-
 void SqlWriter::written(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
   for (const Spelling& function : kSetFunctionWords) {
