@@ -1,7 +1,5 @@
 #include "engine/distributed/odbc/loose_values.h"
 
-#include <algorithm>
-
 #include "engine/distributed/sql_writer.h"
 
 namespace engine {
@@ -75,25 +73,18 @@ bool LooseValues::isExamined(Name table, Name column) const {
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
-  constexpr int64_t kTimesBelieved = 10, kMostBelieved = 5000;
   Oddity& known = oddities_[{table, column}];
-  const int64_t start = coarseMilliseconds();
-  if (start < known.believedUntil) return known.isFound;
   const std::u16string state = stateOfData();
-  if (state != known.state) {
-    const std::u16string value = quotedForDatabase(column);
-    // Conditions pass over an empty text. Others are greater than it, and numbers less.
-    const std::u16string isOdd = type == SQL_DATE
-                                     ? value + u" NOT LIKE '____-__-__' AND " + value + u" <> ''"
-                                     : value + u" > ''";
-    const std::u16string query =
-        u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + isOdd + u" LIMIT 1";
-    known.isFound = !session_.rowsOf(query).empty();
-    known.state = state;
-  }
-  // Where others change a large table all the time, each query would read it.
-  const int64_t end = coarseMilliseconds();
-  known.believedUntil = end + std::min(kMostBelieved, kTimesBelieved * (end - start));
+  if (state == known.state) return known.isFound;
+  const std::u16string value = quotedForDatabase(column);
+  // Conditions pass over an empty text. Others are greater than it, and numbers less.
+  const std::u16string isOdd = type == SQL_DATE
+                                   ? value + u" NOT LIKE '____-__-__' AND " + value + u" <> ''"
+                                   : value + u" > ''";
+  const std::u16string query =
+      u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + isOdd + u" LIMIT 1";
+  known.isFound = !session_.rowsOf(query).empty();
+  known.state = state;
   return known.isFound;
 }
 

@@ -43,7 +43,6 @@ class LooseValues {
   struct Oddity {
     std::u16string state;
     bool isFound = false;
-    int64_t believedUntil = 0;
   };
 
   void examine(Name table, std::vector<Column> columns, Table& known);

@@ -336,6 +336,15 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("2024-02-29|1", "2024-02-29|2", "2024-03-01|0"));
   EXPECT_THAT(rows("SELECT DISTINCT day FROM visits"), testing::SizeIs(2));
   EXPECT_THAT(errorOf("DELETE" + onDay), testing::HasSubstr("WHERE clause"));
+  // To look for such a value takes some time in a large table, in which another program may store
+  // one.
+  servers().execute("lite", {"CREATE TABLE days (day DATE)",
+                             "WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
+                             "WHERE i < 300000) INSERT INTO days SELECT '2024-02-28' FROM n"});
+  for (const char* count : {"0", "1"}) {
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM days WHERE day = {d '2024-02-29'}"), ElementsAre(count));
+    servers().execute("lite", {"INSERT INTO days VALUES ('2024-02-29 00:00:00')"});
+  }
   EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
   EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
   EXPECT_THAT(rows("SELECT lf_scale FROM lf_columns WHERE column_name = 'user'"), ElementsAre("0"));
