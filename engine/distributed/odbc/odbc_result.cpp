@@ -256,6 +256,9 @@ class OdbcResult final : public DatabaseResult {
     // As SqlWriter::mayBeEmptyText says. The second is what Dialect::beforeFloating makes of it.
     if (session_.dialect->storesAnything && (text.empty() || text == "''"))
       return Value::null(column.type);
+    // So comes a whole number that SQLite has computed from fractions, or by its ROUND.
+    if (session_.dialect->storesAnything && isInteger(column.type) && text.ends_with(".0"))
+      text.resize(text.size() - 2);
     // PostgreSQL's driver writes decimals with the point of the application's locale.
     if (isDecimal(column.type) && !session_.dialect->storesAnything)
       std::ranges::replace(text, *std::localeconv()->decimal_point, '.');

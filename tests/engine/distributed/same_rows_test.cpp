@@ -232,7 +232,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
       "lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                "INSERT INTO loose VALUES (5, 9.5), (6, 10.5), (5.0, NULL)",
                "CREATE TABLE clock (ms INTEGER, user BIGINT UNSIGNED)",
-               "INSERT INTO clock VALUES (1700000000000, 7)",
+               "INSERT INTO clock VALUES (1700000000000, 7)", "CREATE TABLE halves (x INTEGER)",
+               "INSERT INTO halves VALUES (0.5), (1.5)",
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
                "1000), (2, 'E', 200)",
@@ -347,6 +348,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   }
   EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
   EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
+  EXPECT_THAT(rows("SELECT SUM(x) FROM halves"), ElementsAre("2"));
+  EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves WHERE x > 1"), testing::HasSubstr("value <1.5>"));
   EXPECT_THAT(rows("SELECT lf_scale FROM lf_columns WHERE column_name = 'user'"), ElementsAre("0"));
   EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
