@@ -125,9 +125,10 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(row, 0));
-    // PostgreSQL's driver doesn't say it of a SMALLSERIAL.
+    // PostgreSQL's driver doesn't say it of a SMALLSERIAL. In a text the next number needn't be the
+    // highest: after "9" comes "10".
     columns.back().isNumbered =
-        numbered && row.values.size() >= numbered &&
+        numbered && isNumber(columns.back().type) && row.values.size() >= numbered &&
         (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
   }
   if (!numbered) noteNumbered(table, columns);

@@ -131,10 +131,12 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
   EXPECT_THAT(errorOf("INSERT INTO t SELECT id FROM u"), HasSubstr("(2 rows were stored before"));
 }
 
-// Else a form doesn't ask for the key of its new row, and the next change of that is lost.
+// Else a form doesn't ask for the key of its new row, and the next change of that is lost. It asks
+// for the highest key, so a text isn't numbered.
 TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
-  servers().execute("pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)",
-                           "CREATE TABLE small (id SMALLSERIAL, k SMALLINT)"});
+  servers().execute(
+      "pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)",
+             "CREATE TABLE small (id SMALLSERIAL, k VARCHAR(9) DEFAULT nextval('small_id_seq'))"});
   servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
   servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, k INTEGER)"});
   // Whoever changes a table keeps nobody from describing it, which no time-out would end.
