@@ -227,7 +227,10 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
 std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   std::vector<SqlNode*> roots;
-  for (SqlCond* cond : nodesOf<SqlCond>(&query)) roots.push_back(cond);
+  for (SqlCond* cond : nodesOf<SqlCond>(&query)) {
+    roots.push_back(cond);
+    if (SqlStmtNode* const range = rangeOf(*cond)) roots.push_back(&range->selectList);
+  }
   for (SqlStmtNode* each : nodesOf<SqlStmtNode>(&query)) {
     for (SqlValExpList* keys : {&each->groupBy, &each->orderBy})
       for (SqlValExp* key : *keys) roots.push_back(&meaningOf(*key, *each));
