@@ -43,7 +43,9 @@ void LooseValues::examine(Name table, std::vector<Column> columns, Table& known)
 
   // A large table of texts isn't read to its end.
   const TextRow first = answersTo(
-      [](const std::u16string& column) { return u"typeof(" + column + u") IN ('text', 'blob')"; },
+      [](const std::u16string& column) {
+        return u"typeof(" + column + u") IN ('text', 'blob') AND " + column + u" <> ''";
+      },
       u" LIMIT 1");
   for (size_t i = 0; i < columns.size(); ++i)
     if (first.text(i + 1) == u"1") known.contents[columns[i].name] = Contents::kTexts;
@@ -55,7 +57,8 @@ void LooseValues::examine(Name table, std::vector<Column> columns, Table& known)
       [](const std::u16string& column) {
         return u"MAX(CASE typeof(" + column +
                u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' THEN " + column +
-               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE 1 END)";
+               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE NULLIF(" + column +
+               u" <> '', 0) END)";
       },
       u"");
   for (size_t i = 0; i < columns.size(); ++i) {

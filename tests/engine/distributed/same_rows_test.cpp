@@ -236,7 +236,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "INSERT INTO halves VALUES (0.5), (1.5)",
                "CREATE TABLE sales (id, region UUID, price MONEY)",
                "INSERT INTO sales VALUES (9007199254740993, 'N', 95), (1, 'S', "
-               "1000), (2, 'E', 200)",
+               "1000), (2, 'E', 200), (3, 'W', '')",
                "CREATE TABLE ages (k INTEGER, age INTEGER, born DATE, income DOUBLE)",
                "INSERT INTO ages VALUES (1, 30, '1994-02-28', 2.5), (2, '', '', ''), "
                "(3, 50, '1974-02-28', 3), (4, NULL, NULL, NULL)",
