@@ -58,6 +58,7 @@ constexpr Dialect kDialects[] = {
      .refusesSecondRow = true,
      .hasQuantifiers = true,
      .averagesIntegers = true,
+     .averagesDecimals = true,
      .hasStrictTypes = true,
      .comparesBooleans = true,
      .nullOrder = Dialect::NullOrder::kFirst,

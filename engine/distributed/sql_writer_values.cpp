@@ -63,6 +63,8 @@ void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
 
 void SqlWriter::written(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
+  const bool isRounded = target_.isAverageToRound(exp);
+  put(isRounded ? "ROUND(" : "");
   for (const Spelling& function : kSetFunctionWords) {
     if (exp.setFunctions & function.bit)
       put(function.word, exp.setFunctions & kSetDistinct ? " ( DISTINCT " : " ( ");
@@ -92,6 +94,7 @@ void SqlWriter::written(SqlValExp& exp) {
     formatLiteral(exp.value->value);
   }
   if (exp.setFunctions) put(" )");
+  if (isRounded) put(formatted(", %d)", exp.resultType.scale));
 }
 
 void SqlWriter::call(const SqlScalarCall& call) {

@@ -169,8 +169,13 @@ bool Target::canWriteSetFunction(SqlValExp& exp) {
   const bool wholeLiteral = exp.holds(SqlValType::kLiteral) && isWhole(type);
   if (!wholeLiteral && !(canWriteOperand(exp) && comparesAs(type, type))) return false;
   // The places of an exact average, and the precision in which REALs are added, vary by database.
-  if (exp.setFunctions & kSetAvg) return isDouble(type);
+  if (exp.setFunctions & kSetAvg) return isDouble(type) || isAverageToRound(exp);
   return !(exp.setFunctions & kSetSum) || type != SQL_REAL;
+}
+
+bool Target::isAverageToRound(const SqlValExp& exp) const {
+  return exp.setFunctions & kSetAvg && exp.operandType == SQL_NUMERIC && exp.resultType.scale > 0 &&
+         dialect().averagesDecimals;
 }
 
 bool Target::isAverageToCut(SqlValExp& exp) {
@@ -223,8 +228,9 @@ bool Target::canWriteCase(SqlValExp& exp) {
       return false;
   }
   const XoType type = exp.operandType;
-  const auto isOfFamily = [](const SqlValExp& value, XoType family) {
+  const auto isOfFamily = [&](const SqlValExp& value, XoType family) {
     const XoType own = value.resultType.code;
+    if (isDecimal(family)) return dialect().hasStrictTypes && (isDecimal(own) || isWhole(own));
     return isWhole(family) ? isWhole(own) : isText(family) && isText(own) && !isLong(own);
   };
   const auto fits = [&](SqlValExp* value, XoType family) {

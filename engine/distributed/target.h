@@ -77,6 +77,8 @@ class Target {
   bool canJoinOuter(const SqlTableNode& table);
   // Whether the condition would take a good part of the longest text.
   bool isLengthy(SqlLogicExp* exp) const;
+  // Whether `exp` is an AVG of decimals, which the engine rounds to their places.
+  bool isAverageToRound(const SqlValExp& exp) const;
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 

@@ -369,4 +369,16 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   EXPECT_THAT(rows("SELECT id FROM keyed ORDER BY id"), ElementsAre("0", "1"));
 }
 
+// To such a column Ann is ann, to the engine not. So a further set function mustn't split a group.
+TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
+  servers().execute("maria",
+                    {"CREATE TABLE t (s VARCHAR(9) COLLATE utf8mb4_general_ci, p DECIMAL(5, 2))",
+                     "INSERT INTO t VALUES ('Ann', 2), ('ann', 1.25)"});
+  connect(servers().sections());
+  EXPECT_THAT(
+      rows("SELECT s, SUM(p), AVG(p), SUM(CASE WHEN p > 1.5 THEN p ELSE 0 END) FROM t GROUP BY s "
+           "HAVING AVG(p) = 1.63"),
+      testing::ElementsAre("Ann|3.25|1.63|2.00"));
+}
+
 }  // namespace
