@@ -5,6 +5,8 @@
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/odbc/odbc_values.h"
 #include "engine/distributed/odbc/procedure_outcome.h"
+#include "engine/types/conversion.h"
+#include "engine/types/date_time.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -250,8 +252,15 @@ class OdbcResult final : public DatabaseResult {
               "Database %ls: its texts are not UTF-8. Give its Connect no other character set.",
               session_.database));
     }
-    if (column.cType.code != SQL_C_CHAR || isText(column.type))
-      return fetchedValue(column.type, data, bytes, arena);
+    if (column.cType.code != SQL_C_CHAR || isText(column.type)) {
+      const Value value = fetchedValue(column.type, data, bytes, arena);
+      // Old tables of MariaDB have 2024-00-00, for a day that isn't known.
+      if (isDateTime(value.type) && !validateDateTime(*value.dateTime, value.type)) {
+        ShortText text;
+        failWithValue(column, dateTimeToText(*value.dateTime, value.type, text));
+      }
+      return value;
+    }
     std::string text(data, bytes);
     // As SqlWriter::mayBeEmptyText says. The second is what Dialect::beforeFloating makes of it.
     if (session_.dialect->storesAnything && (text.empty() || text == "''"))

@@ -215,11 +215,7 @@ Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
     return Value::ofInteger(number, type);
   }
   if (isFloating(type)) return Value::ofDouble(recordAt<double>(data), type);
-  if (isDateTime(type)) {
-    const SqlDateTime time = fetchedTime(type, data);
-    if (!validateDateTime(time, type)) fail(Message::InvalidDateTimeLiteral);
-    return copyDateTime(time, type, arena);
-  }
+  if (isDateTime(type)) return copyDateTime(fetchedTime(type, data), type, arena);
   if (isBinary(type)) return copyData(type, data, bytes, arena);
   return Value::pointingTo(data, bytes, type);
 }

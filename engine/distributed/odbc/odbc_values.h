@@ -32,7 +32,7 @@ struct CType {
 CType cTypeOf(XoType type);
 
 // A fetched value of `cTypeOf(type)`, decimals aside. It may point to `data`, which is terminated
-// if it is a text.
+// if it is a text. A date that the database has may be none.
 Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena);
 
 // The number or the time that the whole text is; nothing if `type` can't hold it.

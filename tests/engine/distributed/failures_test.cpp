@@ -474,11 +474,14 @@ TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
   servers().execute("pg", {"CREATE TABLE t (never DATE, far DATE, ides TIMESTAMP, fine TIMESTAMP)",
                            "INSERT INTO t VALUES ('infinity', '12000-01-01', '0044-03-15 BC', "
                            "'0900-02-28 13:05:09.250001')"});
-  servers().execute("maria", {"CREATE TABLE u (back TIME, days TIME, fine TIME(6))",
-                              "INSERT INTO u VALUES ('-01:00:00', '100:00:00', '13:05:09.5')"});
+  servers().execute(
+      "maria", {"CREATE TABLE u (back TIME, days TIME, fine TIME(6), year DATE, month DATETIME)",
+                "SET sql_mode = ''",
+                "INSERT INTO u VALUES ('-01:00:00', '100:00:00', '13:05:09.5', '2024-00-00', "
+                "'2024-02-00 01:00')"});
   connect(servers().sections());
-  for (const std::string what :
-       {"never FROM t", "far FROM t", "ides FROM t", "back FROM u", "days FROM u"})
+  for (const std::string what : {"never FROM t", "far FROM t", "ides FROM t", "back FROM u",
+                                 "days FROM u", "year FROM u", "month FROM u"})
     EXPECT_THAT(errorOf("SELECT " + what), HasSubstr("its value <")) << what;
   EXPECT_THAT(rows("SELECT fine FROM t"), ElementsAre(HasSubstr("0900-02-28 13:05:09.25")));
   EXPECT_THAT(rows("SELECT fine FROM u"), ElementsAre("13:05:09.5"));
