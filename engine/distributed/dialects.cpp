@@ -69,6 +69,7 @@ constexpr Dialect kDialects[] = {
      .collation = " COLLATE utf8mb4_bin",
      .collationErrors = {1267, 1270, 1271},
      .hasLimit = true,
+     .seeksAsStored = true,
      .exchangesUtf8 = true,
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,

@@ -61,6 +61,9 @@ struct Dialect {
   // values first if there is a FROM.
   bool seesOwnChanges = false;
   bool hasLimit = false;  // LIMIT 10
+  // An index finds what the column would store of the value that is sought: 3 by 2.5, and the time
+  // 10:00:00 by 10:00:00.5. In a list with a NULL the value is compared as it is.
+  bool seeksAsStored = false;
   // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
   bool insertsLists = false;
 

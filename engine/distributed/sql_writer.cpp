@@ -1,11 +1,14 @@
 // The statements, and the conditions. Values and expressions are in sql_writer_values.cpp.
 #include "engine/distributed/sql_writer.h"
 
+#include <cmath>
+
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/tree/spelling.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -388,7 +391,9 @@ void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
     put(std::exchange(opening, ", "));
     operand(*each->cond->right, *each->cond);
   }
-  put(")");
+  // The values may all be the same.
+  const Value value = valueOf(*alternatives.front()->cond->right, first.compareType);
+  put(mayBeMistaken(first, value) ? ", NULL)" : ")");
 }
 
 void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
@@ -447,9 +452,13 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
       return utf8Of(value);
     }
   }
+  const bool inList = target_.dialect().seeksAsStored && target_.isFixed(*right) &&
+                      !target_.isWritten(*right, cond) &&
+                      mayBeMistaken(cond, valueOf(*right, cond.compareType));
   operand(*left, cond);
-  put(signOf(op));
+  put(inList ? " IN (" : signOf(op));
   operand(*right, cond);
+  put(inList ? ", NULL)" : "");
 }
 
 // IN, ANY, SOME and ALL.
@@ -474,9 +483,10 @@ void SqlWriter::range(const SqlCond& cond) {
     const Value compared = forComparison(value, cond);
     const bool asBytes = isComparedByBytes(compared);
     asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
-    put(signOf(cond.op));
+    const bool inList = mayBeMistaken(cond, compared);
+    put(inList ? " IN (" : signOf(cond.op));
     asBytes ? utf8Of(compared) : formatLiteral(compared);
-    put(" )");
+    put(inList ? ", NULL) )" : " )");
   }
 }
 
@@ -506,8 +516,18 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
       put(i > 0 ? ", " : "");
       asBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
     }
-    put(")");
+    put(mayBeMistaken(cond, list.back()) ? ", NULL)" : ")");
   }
+}
+
+bool SqlWriter::mayBeMistaken(const SqlCond& cond, const Value& value) const {
+  const bool isEquality = !(cond.op & ~(kOpEqual | kOpIn | kOpQuantifier));
+  if (!target_.dialect().seeksAsStored || !isEquality || value.isNull() ||
+      isFloating(cond.left->resultType.code))
+    return false;
+  if (isFloating(value.type)) return value.floating() != std::trunc(value.floating());
+  if (isDecimal(value.type)) return DecimalDigits(value.text()).places() > 0;
+  return isDateTime(value.type) && value.dateTime->fraction > 0;
 }
 
 bool SqlWriter::isComparedByBytes(const Value& text) const {

@@ -72,6 +72,8 @@ class SqlWriter {
   // As Dialect::beforeUtf8 says.
   bool isComparedByBytes(const Value& text) const;
   void byBytes(SqlValExp& exp, const SqlCond& cond);
+  // Whether Dialect::seeksAsStored matters for an equality with the value.
+  bool mayBeMistaken(const SqlCond& cond, const Value& value) const;
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions

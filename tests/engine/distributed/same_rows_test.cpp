@@ -381,4 +381,25 @@ TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
       testing::ElementsAre("Ann|3.25|1.63|2.00"));
 }
 
+// By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
+TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
+  servers().execute("maria",
+                    {"CREATE TABLE t (k INTEGER, p DECIMAL(5, 2), late DATETIME, clock TIME, "
+                     "INDEX (k), INDEX (p), INDEX (late), INDEX (clock))",
+                     "INSERT INTO t VALUES (3, 1.26, '2024-01-01 10:00:00', '10:00:00'), "
+                     "(2, 1.25, '2024-01-01 10:00:01', '10:00:01')"});
+  servers().execute("pg", {"CREATE TABLE o (p NUMERIC(6, 3), late TIMESTAMP)",
+                           "INSERT INTO o VALUES (1.255, '2024-01-01 10:00:00.5')"});
+  connect(servers().sections());
+  for (const char* condition :
+       {"k = 2.5", "k = 2.5 OR k = 2.5", "k IN (2.5)", "p = 1.255", "clock = '10:00:00.5'",
+        "late = {ts '2024-01-01 10:00:00.5'}", "late IN (SELECT late FROM o)",
+        "p = ANY (SELECT p FROM o)", "p = (SELECT p FROM o)"})
+    EXPECT_THAT(rows("SELECT k FROM t WHERE " + std::string(condition)), testing::IsEmpty())
+        << condition;
+  EXPECT_THAT(rows("SELECT p FROM o WHERE EXISTS (SELECT * FROM t WHERE t.late = o.late)"),
+              testing::IsEmpty());
+  EXPECT_THAT(rows("SELECT k FROM t WHERE p = 1.25"), testing::ElementsAre("2"));
+}
+
 }  // namespace
