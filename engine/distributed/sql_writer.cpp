@@ -495,7 +495,11 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
   if (values.empty()) return put(truth(cond.op & kOpNot));
   for (Value& value : values) value = forComparison(value, cond);
   const auto before = [](const Value& a, const Value& b) {
-    return !b.isNull() && (a.isNull() || compareValues(a, b) < 0);
+    if (a.isNull() || b.isNull()) return !b.isNull();
+    const int order = compareValues(a, b);
+    // The engine compares only the whole seconds of a TIME, and the database all.
+    return order < 0 || (order == 0 && a.type == SQL_TIME && b.type == SQL_TIME &&
+                         a.dateTime->fraction < b.dateTime->fraction);
   };
   std::ranges::sort(values, before);
   // The collation of one value would be that of the whole list, so those with one have their own.

@@ -485,10 +485,13 @@ TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
     EXPECT_THAT(errorOf("SELECT " + what), HasSubstr("its value <")) << what;
   EXPECT_THAT(rows("SELECT fine FROM t"), ElementsAre(HasSubstr("0900-02-28 13:05:09.25")));
   EXPECT_THAT(rows("SELECT fine FROM u"), ElementsAre("13:05:09.5"));
-  servers().execute("pg", {"CREATE TABLE v (fine TIME)"});
+  servers().execute("pg", {"CREATE TABLE v (fine TIME)", "INSERT INTO v VALUES ('13:05:09')"});
   connection->execute("INSERT INTO v SELECT fine FROM u");
   EXPECT_THAT(rows("SELECT v.fine FROM v, u WHERE v.fine = u.fine AND v.fine = '13:05:09.5'"),
               ElementsAre("13:05:09.5"));
+  // The database is asked for each of them, though the engine takes them for the same second.
+  EXPECT_THAT(rows("SELECT u.fine FROM v, u WHERE v.fine = u.fine HINT JOIN (v, u)"),
+              testing::Contains("13:05:09.5"));
 }
 
 TEST_F(Distributed, ACallGoesToItsDatabase) {
