@@ -309,9 +309,13 @@ bool Target::mergesSubquery(const SqlCond& cond) {
     return (!unique || functionSupport("UNIQUE").valid) && canMerge(*cond.left->query(), unique);
   }
   SqlStmtNode* range = rangeOf(cond);
-  return range && range->isQuery() && (cond.op & kOpIn || dialect().hasQuantifiers) &&
-         comparesAs(range->selectList.front()->resultType.code, cond.compareType) &&
-         canMerge(*range, true);
+  if (!range || !range->isQuery() || !(cond.op & kOpIn || dialect().hasQuantifiers)) return false;
+  const SqlTypeInfo &sought = cond.left->resultType, &found = range->selectList.front()->resultType;
+  const bool mayBeRounded = found.nullable && isNumber(cond.compareType) &&
+                            !isWhole(cond.compareType) &&
+                            (sought.code != found.code || sought.scale != found.scale);
+  return comparesAs(found.code, cond.compareType) &&
+         (!mayBeRounded || dialect().seeksExactNumbers) && canMerge(*range, true);
 }
 
 bool Target::isDecided(const SqlCond& cond) {

@@ -257,6 +257,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
        "18446744073709551615)",
        "CREATE TABLE `MØDE` (`DØGN` INTEGER)", "INSERT INTO `MØDE` VALUES (7)",
        "CREATE TABLE floats (f FLOAT(7, 2))", "INSERT INTO floats VALUES (12345.67), (0.1)",
+       "CREATE TABLE sizes (size INTEGER UNIQUE, price NUMERIC(6, 2))",
+       "INSERT INTO sizes VALUES (1, 2.5), (3, 1)",
        "CREATE TABLE keyed (id INTEGER AUTO_INCREMENT PRIMARY KEY)"});
   connect(servers().sections());
   using testing::ElementsAre;
@@ -361,6 +363,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("255|65535|16777215|4294967295|18446744073709551615"));
   EXPECT_THAT(rows("SELECT \"DØGN\" FROM \"MØDE\""), ElementsAre("7"));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM floats WHERE f IN (12345.67, 0.1)"), ElementsAre("2"));
+  EXPECT_THAT(rows("SELECT price FROM sizes WHERE price NOT IN (SELECT size FROM sizes)"),
+              ElementsAre("2.50"));
   EXPECT_THAT(rows("SELECT t - 256, s - 65536, m - i FROM tops"), ElementsAre("-1|-1|-4278190080"));
   for (const std::string beyond : {"b - 1", "t * -1"})
     EXPECT_EQ(connection->errorOf("SELECT " + beyond + " FROM tops").sqlState, "22003") << beyond;
