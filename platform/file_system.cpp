@@ -34,6 +34,11 @@ bool isOfNetwork(const struct statfs& facts) {
   return std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0;
 }
 
+bool isSmb(const struct statfs& facts) {
+  static constexpr uint32_t kKinds[] = {SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC};
+  return std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0;
+}
+
 bool isMountedWith(int descriptor, std::initializer_list<const char*> options) {
   const dev_t device = FileStatus::of(descriptor).st_dev;
   return std::ranges::any_of(readMounts(), [&](const Mount& mount) {
@@ -84,12 +89,15 @@ void awaitWrites(const File& file) {
 // As SMB does. The system keeps a lock there to itself until another machine opens the file, and
 // may forget it then.
 bool shutsLockedFiles(int descriptor) {
-  static constexpr uint32_t kKinds[] = {SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC};
   struct statfs facts;
-  return fstatfs(descriptor, &facts) == 0
-             ? std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0 &&
-                   !isMountedWith(descriptor, {"nobrl"})
-             : errno != EBADF;
+  return fstatfs(descriptor, &facts) == 0 ? isSmb(facts) && !isMountedWith(descriptor, {"nobrl"})
+                                          : errno != EBADF;
+}
+
+// SMB's server refuses it, so the system removes the old file, whose name stays until it is closed.
+bool deletesOpenFiles(int descriptor) {
+  struct statfs facts;
+  return fstatfs(descriptor, &facts) == 0 && isSmb(facts);
 }
 
 bool isLockedOnServer(int descriptor) {

@@ -257,6 +257,8 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
+  const bool makesWay = deletesOpenFiles(folder.descriptor());
+  isFoundAside |= makesWay;
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;
   if (unsynced)
@@ -268,12 +270,18 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   int cause = 0;
   if (!spare.empty() && isFoundAside) {
     // What may still be done later must not move the new file away.
-    if (rename(lasting.c_str(), spare.c_str()) != 0 && mayBeDone(errno)) cause = errno;
+    if (rename(lasting.c_str(), spare.c_str()) != 0 &&
+        (makesWay ? errno != ENOENT : mayBeDone(errno)))
+      cause = errno;
   } else if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
     unlink(spare.c_str());
     std::ignore = link(lasting.c_str(), spare.c_str());
   }
-  if (!cause && rename(name_.c_str(), lasting.c_str()) != 0) cause = errno;
+  // There, somebody may have given the old file its name back meanwhile, and opened it.
+  if (!cause &&
+      (makesWay ? renameat2(AT_FDCWD, name_.c_str(), AT_FDCWD, lasting.c_str(), RENAME_NOREPLACE)
+                : rename(name_.c_str(), lasting.c_str())) != 0)
+    cause = errno;
   // After a lost connection the system may be wrong about which names there are, so only the server
   // can tell.
   if (!spare.empty() && isFoundAside && mayBeDone(cause))

@@ -49,6 +49,7 @@ bool isMistaken = false;                              // takes every name for a 
 std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
 std::function<void()> beforeOpen;  // of t.csv
+std::string deletedOnceClosed;     // a file of SMB's
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -79,6 +80,10 @@ extern "C" {
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
   if (store::renamingsLeft-- == 0) return errno = ENOSPC, -1;
+  if (!memory.empty() && kindOfServer == SMB2_SUPER_MAGIC && access(path, F_OK) == 0) {
+    deletedOnceClosed = path;
+    return errno = EACCES, -1;
+  }
   if (const auto loss = std::exchange(lostRename, nullptr)) {
     loss(old, path);
     return errno = EIO, -1;
@@ -301,6 +306,21 @@ TEST(StoreOfSeveralMachines, ATableThatIsMadeAnewJustBeforeItIsOpenedIsReadByIts
   };
   EXPECT_THAT(db.rows("SELECT a, b FROM t"), ElementsAre("1|2"));
   memory.clear();
+}
+
+TEST(StoreOfSeveralMachines, AnOpenFileIsNotLostBySmbWhenItIsReplaced) {
+  const platform::TemporaryFolder folder;
+  const std::string path = folder.write("survey.sav", "old");
+  const platform::File old = platform::File::open(path, O_RDWR);
+  memory = "/nothing";
+  kindOfServer = SMB2_SUPER_MAGIC;
+  platform::Successor successor(old.descriptor(), path);
+  successor.file().write("new");
+  EXPECT_NO_THROW(successor.takeOver());
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  EXPECT_EQ(deletedOnceClosed, "");
+  EXPECT_EQ(platform::tryReadFile(path), "new");
 }
 
 // A kill at the wrong moment leaves it without its own name.
