@@ -39,9 +39,11 @@ class GroupReader final : public RemoteReader, private RowSink {
       const bool average = exp && group_.target.isAverageToCut(*exp);
       // A database's sum may outgrow a BIGINT, and its driver would then give the largest one.
       // SQLite's doesn't, and there a sum of integers may have a fraction, which is an error.
-      const bool mayOutgrow =
-          type.code == SQL_BIGINT && !source && !group_.target.dialect().storesAnything;
-      const XoType fetchedAs = average ? SQL_DOUBLE : mayOutgrow ? SQL_NUMERIC : type.code;
+      const bool mayOutgrow = type.code == SQL_BIGINT && !source;
+      const XoType fetchedAs = group_.target.dialect().storesAnything ? type.code
+                               : average                              ? SQL_DOUBLE
+                               : mayOutgrow                           ? SQL_NUMERIC
+                                                                      : type.code;
       call_.columns.push_back(
           {slot, type.code, fetchedAs, type.precision, isTranslated(source) ? source : nullptr});
     }

@@ -63,6 +63,17 @@ void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
 
 void SqlWriter::written(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
+  // This gives the whole part of an average, unless SQLite's integers have fractions. Then it has
+  // one, too, and fails the fetch.
+  if (exp.setFunctions & kSetAvg && isInteger(exp.operandType) &&
+      target_.dialect().storesAnything) {
+    SqlValExp sum = exp, count = exp;
+    sum.setFunctions ^= kSetAvg | kSetSum;
+    count.setFunctions ^= kSetAvg | kSetCount;
+    written(sum);
+    put("/ ");
+    return written(count);
+  }
   const bool isRounded = target_.isAverageToRound(exp);
   put(isRounded ? "ROUND(" : "");
   for (const Spelling& function : kSetFunctionWords) {

@@ -353,8 +353,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   }
   EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
   EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
-  EXPECT_THAT(rows("SELECT SUM(x) FROM halves"), ElementsAre("2"));
-  EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves WHERE x > 1"), testing::HasSubstr("value <1.5>"));
+  EXPECT_THAT(rows("SELECT SUM(x), AVG(x) FROM halves"), ElementsAre("2|1"));
+  for (const char* item : {"SUM(x)", "AVG(x)"}) {
+    EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM halves WHERE x > 1"),
+                testing::HasSubstr("value <1.5>"));
+  }
   EXPECT_THAT(rows("SELECT lf_scale FROM lf_columns WHERE column_name = 'user'"), ElementsAre("0"));
   EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
