@@ -20,11 +20,8 @@ struct Dialect {
   bool refusesZeroDivisor = false;  // instead of answering NULL
   bool refusesSecondRow = false;    // of a subquery that stands for one value
   bool hasQuantifiers = false;      // ANY, SOME and ALL
-  // To MariaDB 2.5 NOT IN (SELECT id ...) is false if there is a 3 and an index whose column may be
-  // NULL.
-  bool seeksExactNumbers = false;
-  bool averagesIntegers = false;  // with all the places that decide the whole part
-  bool averagesDecimals = false;  // with all those that decide how the result is rounded
+  bool averagesIntegers = false;    // with all the places that decide the whole part
+  bool averagesDecimals = false;    // with all those that decide how the result is rounded
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
   bool comparesBooleans = false;              // with 0 and 1, as they are written below

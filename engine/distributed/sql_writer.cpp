@@ -392,7 +392,8 @@ void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
     operand(*each->cond->right, *each->cond);
   }
   // The values may all be the same.
-  const Value value = valueOf(*alternatives.front()->cond->right, first.compareType);
+  const Value value =
+      forComparison(valueOf(*alternatives.front()->cond->right, first.compareType), first);
   put(mayBeMistaken(first, value) ? ", NULL)" : ")");
 }
 
@@ -454,7 +455,7 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
   }
   const bool inList = target_.dialect().seeksAsStored && target_.isFixed(*right) &&
                       !target_.isWritten(*right, cond) &&
-                      mayBeMistaken(cond, valueOf(*right, cond.compareType));
+                      mayBeMistaken(cond, forComparison(valueOf(*right, cond.compareType), cond));
   operand(*left, cond);
   put(inList ? " IN (" : signOf(op));
   operand(*right, cond);

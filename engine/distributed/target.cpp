@@ -311,11 +311,11 @@ bool Target::mergesSubquery(const SqlCond& cond) {
   SqlStmtNode* range = rangeOf(cond);
   if (!range || !range->isQuery() || !(cond.op & kOpIn || dialect().hasQuantifiers)) return false;
   const SqlTypeInfo &sought = cond.left->resultType, &found = range->selectList.front()->resultType;
-  const bool mayBeRounded = found.nullable && isNumber(cond.compareType) &&
-                            !isWhole(cond.compareType) &&
-                            (sought.code != found.code || sought.scale != found.scale);
-  return comparesAs(found.code, cond.compareType) &&
-         (!mayBeRounded || dialect().seeksExactNumbers) && canMerge(*range, true);
+  // For NOT IN, a column that may be NULL has its index searched in the same way as for a value.
+  const bool mayBeMistaken = dialect().seeksAsStored && found.nullable &&
+                             !isText(cond.compareType) && !isWhole(cond.compareType) &&
+                             (sought.code != found.code || sought.scale != found.scale);
+  return !mayBeMistaken && comparesAs(found.code, cond.compareType) && canMerge(*range, true);
 }
 
 bool Target::isDecided(const SqlCond& cond) {

@@ -257,8 +257,6 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
        "18446744073709551615)",
        "CREATE TABLE `MØDE` (`DØGN` INTEGER)", "INSERT INTO `MØDE` VALUES (7)",
        "CREATE TABLE floats (f FLOAT(7, 2))", "INSERT INTO floats VALUES (12345.67), (0.1)",
-       "CREATE TABLE sizes (size INTEGER UNIQUE, price NUMERIC(6, 2))",
-       "INSERT INTO sizes VALUES (1, 2.5), (3, 1)",
        "CREATE TABLE keyed (id INTEGER AUTO_INCREMENT PRIMARY KEY)"});
   connect(servers().sections());
   using testing::ElementsAre;
@@ -366,8 +364,6 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("255|65535|16777215|4294967295|18446744073709551615"));
   EXPECT_THAT(rows("SELECT \"DØGN\" FROM \"MØDE\""), ElementsAre("7"));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM floats WHERE f IN (12345.67, 0.1)"), ElementsAre("2"));
-  EXPECT_THAT(rows("SELECT price FROM sizes WHERE price NOT IN (SELECT size FROM sizes)"),
-              ElementsAre("2.50"));
   EXPECT_THAT(rows("SELECT t - 256, s - 65536, m - i FROM tops"), ElementsAre("-1|-1|-4278190080"));
   for (const std::string beyond : {"b - 1", "t * -1"})
     EXPECT_EQ(connection->errorOf("SELECT " + beyond + " FROM tops").sqlState, "22003") << beyond;
@@ -399,14 +395,15 @@ TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
                            "INSERT INTO o VALUES (1.255, '2024-01-01 10:00:00.5')"});
   connect(servers().sections());
   for (const char* condition :
-       {"k = 2.5", "k = 2.5 OR k = 2.5", "k IN (2.5)", "p = 1.255", "clock = '10:00:00.5'",
-        "late = {ts '2024-01-01 10:00:00.5'}", "late IN (SELECT late FROM o)",
-        "p = ANY (SELECT p FROM o)", "p = (SELECT p FROM o)"})
+       {"k = 2.5", "k = '2.5'", "k = 2.5 OR k = 2.5", "k IN (2.5)", "p = 1.255",
+        "clock = '10:00:00.5'", "late = {ts '2024-01-01 10:00:00.5'}",
+        "late IN (SELECT late FROM o)", "p = ANY (SELECT p FROM o)", "p = (SELECT p FROM o)"})
     EXPECT_THAT(rows("SELECT k FROM t WHERE " + std::string(condition)), testing::IsEmpty())
         << condition;
   EXPECT_THAT(rows("SELECT p FROM o WHERE EXISTS (SELECT * FROM t WHERE t.late = o.late)"),
               testing::IsEmpty());
   EXPECT_THAT(rows("SELECT k FROM t WHERE p = 1.25"), testing::ElementsAre("2"));
+  EXPECT_THAT(rows("SELECT p FROM t WHERE p + 1.5 NOT IN (SELECT k FROM t)"), testing::SizeIs(2));
 }
 
 }  // namespace
