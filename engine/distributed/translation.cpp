@@ -3,7 +3,7 @@
 #include <set>
 
 #include "engine/base/trace.h"
-#include "engine/distributed/distributed_connection.h"
+#include "engine/distributed/target.h"
 #include "engine/eval/comparison.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
@@ -107,6 +107,33 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
+// Of a column that .import has filled, age = '' finds the missing numbers in SQLite. Here they are
+// NULL, and an empty text would be 0, so that UPDATE ... SET age = NULL WHERE age = '' lost those.
+void refuseEmptyNumber(DistributedConnection& connection, const SqlCond& cond) {
+  const auto isEmptyText = [](const SqlValExp* exp) {
+    return exp && exp->holds(SqlValType::kLiteral) && isText(exp->value->value.type) &&
+           displayText(exp->value->value).empty();
+  };
+  const SqlStmtNode* const list = rangeOf(cond);
+  const bool hasEmptyText =
+      isEmptyText(cond.left) || isEmptyText(cond.right) || isEmptyText(cond.third) ||
+      (list && list->rows.find([&](auto* row) { return isEmptyText(row->front()->value); }));
+  if (!hasEmptyText) return;
+  for (SqlValExp* operand : {cond.left, cond.right}) {
+    if (!operand || !isNumber(operand->resultType.code)) continue;
+    for (const SqlColNode* column : nodesOf<SqlColNode>(operand, Reach::kOwnStatement)) {
+      const TableLocation* const location = column->table ? column->table->location : nullptr;
+      if (!location || !isNumber(column->type.code) ||
+          !connection.connectedDatabase(location->database).provider->dialect().storesAnything)
+        continue;
+      addErrorWithState("22018", formatted("'' is not a number. Where one is missing in column "
+                                           "%ls, it is NULL: test it with IS NULL.",
+                                           column->name));
+      throw Failure{};
+    }
+  }
+}
+
 }  // namespace
 
 bool planTranslation(DamStmt& statement) {
@@ -120,8 +147,10 @@ bool planTranslation(DamStmt& statement) {
   DistributedConnection& connection = DistributedConnection::of(statement);
   // planStatement below comes back here with the translation, which is then planned as it is.
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
-    for (SqlCond* cond : nodesOf<SqlCond>(&global))
+    for (SqlCond* cond : nodesOf<SqlCond>(&global)) {
       nameCallsBesideCodes(*statement.queryTree, *cond);
+      refuseEmptyNumber(connection, *cond);
+    }
     for (SqlColNode* column : connection.oddColumnsIn(global)) column->operatorSupport &= ~kOpEqual;
     return false;
   }

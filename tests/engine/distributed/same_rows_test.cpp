@@ -306,6 +306,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT MAX(age)" + ages), ElementsAre("50"));
     EXPECT_THAT(rows("SELECT MIN(born)" + ages), ElementsAre("1974-02-28"));
   }
+  // Which is how SQLite's users find them. It would take the zeros.
+  for (const char* missing : {"age = ''", "income IN (1, '')", "IFNULL(age, '') = ''"}) {
+    EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
+                testing::HasSubstr("with IS NULL"));
+  }
   EXPECT_THAT(rows("SELECT COUNT(*) FROM ages WHERE k NOT IN (SELECT age FROM ages)"),
               ElementsAre("0"));
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age NOT IN (SELECT k FROM ages) ORDER BY k"),
