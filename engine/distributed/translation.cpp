@@ -10,6 +10,7 @@
 #include "engine/tree/factory.h"
 #include "engine/tree/walk.h"
 #include "engine/validate/validate.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -112,7 +113,7 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
 void refuseEmptyNumber(DistributedConnection& connection, const SqlCond& cond) {
   const auto isEmptyText = [](const SqlValExp* exp) {
     return exp && exp->holds(SqlValType::kLiteral) && isText(exp->value->value.type) &&
-           displayText(exp->value->value).empty();
+           platform::trim(displayText(exp->value->value)).empty();
   };
   const SqlStmtNode* const list = rangeOf(cond);
   const bool hasEmptyText =

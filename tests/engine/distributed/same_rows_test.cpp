@@ -307,7 +307,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT MIN(born)" + ages), ElementsAre("1974-02-28"));
   }
   // Which is how SQLite's users find them. It would take the zeros.
-  for (const char* missing : {"age = ''", "income IN (1, '')", "IFNULL(age, '') = ''"}) {
+  for (const char* missing : {"age = ''", "income IN (1, ' ')", "IFNULL(age, '') = ''"}) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
                 testing::HasSubstr("with IS NULL"));
   }
