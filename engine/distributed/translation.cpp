@@ -9,6 +9,7 @@
 #include "engine/plan/planner.h"
 #include "engine/tree/factory.h"
 #include "engine/tree/walk.h"
+#include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -108,18 +109,22 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
-// Of a column that .import has filled, age = '' finds the missing numbers in SQLite. Here they are
-// NULL, and an empty text would be 0, so that UPDATE ... SET age = NULL WHERE age = '' lost those.
-void refuseEmptyNumber(DistributedConnection& connection, const SqlCond& cond) {
-  const auto isEmptyText = [](const SqlValExp* exp) {
-    return exp && exp->holds(SqlValType::kLiteral) && isText(exp->value->value.type) &&
-           platform::trim(displayText(exp->value->value)).empty();
+// Beside a number, the engine takes '2024-01-05' for 2024 and an empty text for 0. To SQLite
+// neither is a number. There age = '' finds what .import has stored for a missing one, and here it
+// is NULL. So UPDATE ... SET age = NULL WHERE age = '' would lose each age of 0.
+void refuseTextsBesideNumbers(DistributedConnection& connection, const SqlCond& cond) {
+  if (cond.op & kOpLike) return;
+  const SqlValExp* refused = nullptr;
+  const auto examine = [&](const SqlValExp* exp) {
+    if (exp && exp->holds(SqlValType::kLiteral) && isText(exp->value->value.type) &&
+        !isWholeNumberText(platform::trim(displayText(exp->value->value))))
+      refused = exp;
   };
-  const SqlStmtNode* const list = rangeOf(cond);
-  const bool hasEmptyText =
-      isEmptyText(cond.left) || isEmptyText(cond.right) || isEmptyText(cond.third) ||
-      (list && list->rows.find([&](auto* row) { return isEmptyText(row->front()->value); }));
-  if (!hasEmptyText) return;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) examine(operand);
+  if (const SqlStmtNode* const list = rangeOf(cond)) {
+    for (const SqlUpdateSetList* row : list->rows) examine(row->front()->value);
+  }
+  if (!refused) return;
   for (SqlValExp* operand : {cond.left, cond.right}) {
     if (!operand || !isNumber(operand->resultType.code)) continue;
     for (const SqlColNode* column : nodesOf<SqlColNode>(operand, Reach::kOwnStatement)) {
@@ -127,9 +132,9 @@ void refuseEmptyNumber(DistributedConnection& connection, const SqlCond& cond) {
       if (!location || !isNumber(column->type.code) ||
           !connection.connectedDatabase(location->database).provider->dialect().storesAnything)
         continue;
-      addErrorWithState("22018", formatted("'' is not a number. Where one is missing in column "
-                                           "%ls, it is NULL: test it with IS NULL.",
-                                           column->name));
+      addErrorWithState(
+          "22018", formatted("'%s' is not a number. Column:%ls. Find missing ones with IS NULL.",
+                             displayText(refused->value->value), column->name));
       throw Failure{};
     }
   }
@@ -150,7 +155,7 @@ bool planTranslation(DamStmt& statement) {
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
     for (SqlCond* cond : nodesOf<SqlCond>(&global)) {
       nameCallsBesideCodes(*statement.queryTree, *cond);
-      refuseEmptyNumber(connection, *cond);
+      refuseTextsBesideNumbers(connection, *cond);
     }
     for (SqlColNode* column : connection.oddColumnsIn(global)) column->operatorSupport &= ~kOpEqual;
     return false;

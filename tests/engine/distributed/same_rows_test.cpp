@@ -306,8 +306,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT MAX(age)" + ages), ElementsAre("50"));
     EXPECT_THAT(rows("SELECT MIN(born)" + ages), ElementsAre("1974-02-28"));
   }
-  // Which is how SQLite's users find them. It would take the zeros.
-  for (const char* missing : {"age = ''", "income IN (1, ' ')", "IFNULL(age, '') = ''"}) {
+  // To the engine an empty text is 0, and a date its year.
+  for (const char* missing :
+       {"age = ''", "income IN (1, ' ')", "age < '2024-01-05'", "IFNULL(age, '') = ''"}) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
                 testing::HasSubstr("with IS NULL"));
   }
