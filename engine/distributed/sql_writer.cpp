@@ -394,7 +394,7 @@ void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
   // The values may all be the same.
   const Value value =
       forComparison(valueOf(*alternatives.front()->cond->right, first.compareType), first);
-  put(mayBeMistaken(first, value) ? ", NULL)" : ")");
+  put(isFiner(value, first) ? ", NULL)" : ")");
 }
 
 void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
@@ -407,7 +407,8 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
   }
   if (rangeOf(cond)) return range(cond);
   if (cond.op & (kOpOpenLeft | kOpOpenRight) ||
-      (cond.op & kOpBetween && !negated && target_.namesCollations())) {
+      (cond.op & kOpBetween && !negated &&
+       (isText(cond.compareType) ? target_.namesCollations() : target_.dialect().seeksAsStored))) {
     comparison(cond, cond.left, kOpGreater | (cond.op & kOpOpenLeft ? 0u : kOpEqual), cond.right);
     put(" AND ");
     return comparison(cond, cond.left, kOpLess | (cond.op & kOpOpenRight ? 0u : kOpEqual),
@@ -453,13 +454,14 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
       return utf8Of(value);
     }
   }
-  const bool inList = target_.dialect().seeksAsStored && target_.isFixed(*right) &&
-                      !target_.isWritten(*right, cond) &&
-                      mayBeMistaken(cond, forComparison(valueOf(*right, cond.compareType), cond));
+  if (target_.dialect().seeksAsStored && target_.isFixed(*right) &&
+      !target_.isWritten(*right, cond)) {
+    const Value value = forComparison(valueOf(*right, cond.compareType), cond);
+    if (isFiner(value, cond)) return finerValue(cond, *left, op, value);
+  }
   operand(*left, cond);
-  put(inList ? " IN (" : signOf(op));
+  put(signOf(op));
   operand(*right, cond);
-  put(inList ? ", NULL)" : "");
 }
 
 // IN, ANY, SOME and ALL.
@@ -482,12 +484,15 @@ void SqlWriter::range(const SqlCond& cond) {
   for (const Value& value : values) {
     put(std::exchange(separator, cond.op & kOpAll ? " AND " : " OR "), "( ");
     const Value compared = forComparison(value, cond);
-    const bool asBytes = isComparedByBytes(compared);
-    asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
-    const bool inList = mayBeMistaken(cond, compared);
-    put(inList ? " IN (" : signOf(cond.op));
-    asBytes ? utf8Of(compared) : formatLiteral(compared);
-    put(inList ? ", NULL) )" : " )");
+    if (isFiner(compared, cond)) {
+      finerValue(cond, *cond.left, cond.op, compared);
+    } else {
+      const bool asBytes = isComparedByBytes(compared);
+      asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
+      put(signOf(cond.op));
+      asBytes ? utf8Of(compared) : formatLiteral(compared);
+    }
+    put(" )");
   }
 }
 
@@ -521,18 +526,36 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
       put(i > 0 ? ", " : "");
       asBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
     }
-    put(mayBeMistaken(cond, list.back()) ? ", NULL)" : ")");
+    put(!(cond.op & kOpNot) && isFiner(list.back(), cond) ? ", NULL)" : ")");
   }
 }
 
-bool SqlWriter::mayBeMistaken(const SqlCond& cond, const Value& value) const {
-  const bool isEquality = !(cond.op & ~(kOpEqual | kOpIn | kOpQuantifier));
-  if (!target_.dialect().seeksAsStored || !isEquality || value.isNull() ||
-      isFloating(cond.left->resultType.code))
-    return false;
+bool SqlWriter::isFiner(const Value& value, const SqlCond& cond) const {
+  constexpr int64_t kSecond = 1'000'000'000;
+  const SqlTypeInfo& column = cond.left->resultType;
+  if (!target_.dialect().seeksAsStored || value.isNull() || isFloating(column.code)) return false;
   if (isFloating(value.type)) return value.floating() != std::trunc(value.floating());
-  if (isDecimal(value.type)) return DecimalDigits(value.text()).places() > 0;
-  return isDateTime(value.type) && value.dateTime->fraction > 0;
+  int places = isDecimal(value.type) ? DecimalDigits(value.text()).places() : 0;
+  if (isDateTime(value.type)) {
+    const SqlDateTime& time = *value.dateTime;
+    if (column.code == SQL_DATE && (time.hour || time.minute || time.second)) return true;
+    for (int64_t rest = time.fraction; rest > 0; rest = rest * 10 % kSecond) ++places;
+  }
+  return places > std::max<int>(column.scale, 0);
+}
+
+// Beside a function of the column, no index gives the MIN or the MAX.
+void SqlWriter::finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op,
+                           const Value& value) {
+  const bool isEquality = (op & (kOpComparison | kOpNot)) == kOpEqual;
+  operand(column, cond);
+  put(isEquality ? " IN (" : signOf(op));
+  formatLiteral(value);
+  if (isEquality) return put(", NULL)");
+  put(" AND COALESCE(");
+  operand(column, cond);
+  put(")", signOf(op));
+  formatLiteral(value);
 }
 
 bool SqlWriter::isComparedByBytes(const Value& text) const {

@@ -72,8 +72,10 @@ class SqlWriter {
   // As Dialect::beforeUtf8 says.
   bool isComparedByBytes(const Value& text) const;
   void byBytes(SqlValExp& exp, const SqlCond& cond);
-  // Whether Dialect::seeksAsStored matters for an equality with the value.
-  bool mayBeMistaken(const SqlCond& cond, const Value& value) const;
+  // Whether the left side of `cond`, if it is a column, may lack some places of the value, and
+  // Dialect::seeksAsStored matters.
+  bool isFiner(const Value& value, const SqlCond& cond) const;
+  void finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op, const Value& value);
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions

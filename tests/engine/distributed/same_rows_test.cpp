@@ -410,6 +410,13 @@ TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
               testing::IsEmpty());
   EXPECT_THAT(rows("SELECT k FROM t WHERE p = 1.25"), testing::ElementsAre("2"));
   EXPECT_THAT(rows("SELECT p FROM t WHERE p + 1.5 NOT IN (SELECT k FROM t)"), testing::SizeIs(2));
+  // So it does for a MIN or MAX.
+  for (const auto& [query, row] :
+       {std::pair{"MIN(k) FROM t WHERE k > 1.5", "2"},
+        {"MAX(k) FROM t WHERE k BETWEEN 1.5 AND 2.5", "2"},
+        {"MAX(p) FROM t WHERE p <= 1.255", "1.25"},
+        {"MAX(late) FROM t WHERE late < {ts '2024-01-01 10:00:01.5'}", "2024-01-01 10:00:01"}})
+    EXPECT_THAT(rows(std::string("SELECT ") + query), testing::ElementsAre(row)) << query;
 }
 
 }  // namespace
