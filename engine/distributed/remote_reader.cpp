@@ -7,6 +7,7 @@
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
+#include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 
 namespace engine {
@@ -264,10 +265,24 @@ class GroupReader final : public RemoteReader, private RowSink {
     for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
       statement_.checkAbort();
       block_.load(*entry, row);
-      if (!isMatch(row)) continue;
+      if (!areOneTime(row) || !isMatch(row)) continue;
       entry->matched = true;
       deliver(row);
     }
+  }
+
+  // The database has found the row by all places of a TIME, and the hash table by whole seconds.
+  bool areOneTime(const SqlRow& row) {
+    return std::ranges::all_of(group_.sentKeys, [&](const JoinKeys::Equality& key) {
+      if (key.cond->compareType != SQL_TIME) return true;
+      const Arena::Scope scope(evaluator_.scratch());
+      const auto fractionOf = [&](const SqlValExp& exp) {
+        Value value = evaluator_.evaluate(exp, &row);
+        const bool isTime = makeComparable(value, SQL_TIME, evaluator_.scratch());
+        return isTime ? value.dateTime->fraction : 0;
+      };
+      return fractionOf(*key.inner) == fractionOf(*key.outer);
+    });
   }
 
   bool isMatch(const SqlRow& row) {

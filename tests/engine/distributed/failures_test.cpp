@@ -489,9 +489,10 @@ TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
   connection->execute("INSERT INTO v SELECT fine FROM u");
   EXPECT_THAT(rows("SELECT v.fine FROM v, u WHERE v.fine = u.fine AND v.fine = '13:05:09.5'"),
               ElementsAre("13:05:09.5"));
-  // The database is asked for each of them, though the engine takes them for the same second.
-  EXPECT_THAT(rows("SELECT u.fine FROM v, u WHERE v.fine = u.fine HINT JOIN (v, u)"),
-              testing::Contains("13:05:09.5"));
+  // The database is asked for each of them, though the engine takes them for the same second. Only
+  // one is equal.
+  EXPECT_THAT(rows("SELECT v.fine FROM v, u WHERE v.fine = u.fine HINT JOIN (v, u)"),
+              ElementsAre("13:05:09.5"));
 }
 
 TEST_F(Distributed, ACallGoesToItsDatabase) {
