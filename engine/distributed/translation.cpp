@@ -109,34 +109,40 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
-// Beside a number, the engine takes '2024-01-05' for 2024 and an empty text for 0. To SQLite
-// neither is a number. There age = '' finds what .import has stored for a missing one, and here it
-// is NULL. So UPDATE ... SET age = NULL WHERE age = '' would lose each age of 0.
-void refuseTextsBesideNumbers(DistributedConnection& connection, const SqlCond& cond) {
-  if (cond.op & kOpLike) return;
-  const SqlValExp* refused = nullptr;
-  const auto examine = [&](const SqlValExp* exp) {
-    if (exp && exp->holds(SqlValType::kLiteral) && isText(exp->value->value.type) &&
-        !isWholeNumberText(platform::trim(displayText(exp->value->value))))
-      refused = exp;
-  };
-  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) examine(operand);
-  if (const SqlStmtNode* const list = rangeOf(cond)) {
-    for (const SqlUpdateSetList* row : list->rows) examine(row->front()->value);
-  }
-  if (!refused) return;
+// A column of SQLite's numbers that the condition compares, or null.
+const SqlColNode* looseNumberIn(DistributedConnection& connection, const SqlCond& cond) {
   for (SqlValExp* operand : {cond.left, cond.right}) {
     if (!operand || !isNumber(operand->resultType.code)) continue;
     for (const SqlColNode* column : nodesOf<SqlColNode>(operand, Reach::kOwnStatement)) {
       const TableLocation* const location = column->table ? column->table->location : nullptr;
-      if (!location || !isNumber(column->type.code) ||
-          !connection.connectedDatabase(location->database).provider->dialect().storesAnything)
-        continue;
-      addErrorWithState(
-          "22018", formatted("'%s' is not a number. Column:%ls. Find missing ones with IS NULL.",
-                             displayText(refused->value->value), column->name));
-      throw Failure{};
+      if (location && isNumber(column->type.code) &&
+          connection.connectedDatabase(location->database).provider->dialect().storesAnything)
+        return column;
     }
+  }
+  return nullptr;
+}
+
+// Beside a number, the engine takes '2024-01-05' for 2024 and an empty text for 0. To SQLite
+// neither is a number. There age = '' finds what .import has stored for a missing one, and here it
+// is NULL. So UPDATE ... SET age = NULL WHERE age = '' would lose each age of 0.
+void refuseTextsBesideNumbers(DistributedConnection& connection, const SqlCond& cond) {
+  const SqlColNode* const column = cond.op & kOpLike ? nullptr : looseNumberIn(connection, cond);
+  if (!column) return;
+  const auto examine = [&](const SqlValExp* exp) {
+    if (!exp) return;
+    if (exp->holds(SqlValType::kParam)) exp->value->param.takesNoOtherText = true;
+    if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) return;
+    const std::string text = displayText(exp->value->value);
+    if (isWholeNumberText(platform::trim(text))) return;
+    addErrorWithState("22018",
+                      formatted("'%s' is not a number. Column:%ls. Find missing ones with IS NULL.",
+                                text, column->name));
+    throw Failure{};
+  };
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) examine(operand);
+  if (const SqlStmtNode* const list = rangeOf(cond)) {
+    for (const SqlUpdateSetList* row : list->rows) examine(row->front()->value);
   }
 }
 

@@ -154,7 +154,8 @@ void describeInput(XoType type, SqlParam& param) {
            .length = listed ? size->length : kOtherSize,
            .precision = listed ? size->precision : kOtherSize,
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
-           .isFree = param.isFree};
+           .isFree = param.isFree,
+           .takesNoOtherText = param.takesNoOtherText};
 }
 
 SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {

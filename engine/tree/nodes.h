@@ -141,7 +141,8 @@ struct SqlParam {
   bool isFree = false;
   // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
-  bool digitsCount = false;  // the plan also depends on how many places the literal has
+  bool digitsCount = false;       // the plan also depends on how many places the literal has
+  bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
 };
 
 enum class SqlValType : int16_t {

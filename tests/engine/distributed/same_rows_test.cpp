@@ -312,6 +312,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
                 testing::HasSubstr("with IS NULL"));
   }
+  support::Statement younger(*connection, "DELETE FROM ages WHERE income < ?");
+  EXPECT_THROW((younger.bind(0, std::string("2024-01-05")), younger.execute()),
+               support::EngineError);
   EXPECT_THAT(rows("SELECT COUNT(*) FROM ages WHERE k NOT IN (SELECT age FROM ages)"),
               ElementsAre("0"));
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age NOT IN (SELECT k FROM ages) ORDER BY k"),
