@@ -457,7 +457,10 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
   if (target_.dialect().seeksAsStored && target_.isFixed(*right) &&
       !target_.isWritten(*right, cond)) {
     const Value value = forComparison(valueOf(*right, cond.compareType), cond);
-    if (isFiner(value, cond)) return finerValue(cond, *left, op, value);
+    // Nor does an unsigned column hold a negative number.
+    const bool isNegative = isInteger(value.type) && !value.isNull() && value.integer < 0;
+    if (isFiner(value, cond) || (isNegative && op & (kOpLess | kOpGreater)))
+      return finerValue(cond, *left, op, value);
   }
   operand(*left, cond);
   put(signOf(op));
