@@ -134,10 +134,10 @@ void refuseTextsBesideNumbers(DistributedConnection& connection, const SqlCond& 
     if (exp->holds(SqlValType::kParam)) exp->value->param.takesNoOtherText = true;
     if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) return;
     const std::string text = displayText(exp->value->value);
-    if (isWholeNumberText(platform::trim(text))) return;
-    addErrorWithState("22018",
-                      formatted("'%s' is not a number. Column:%ls. Find missing ones with IS NULL.",
-                                text, column->name));
+    const std::string_view number = platform::trim(text);
+    if (isWholeNumberText(number)) return;
+    addErrorWithState("22018", formatted("'%s' is not a number. Column:%ls.%s", text, column->name,
+                                         number.empty() ? " Find missing ones with IS NULL." : ""));
     throw Failure{};
   };
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) examine(operand);

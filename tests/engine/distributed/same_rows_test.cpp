@@ -310,7 +310,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   for (const char* missing :
        {"age = ''", "income IN (1, ' ')", "age < '2024-01-05'", "IFNULL(age, '') = ''"}) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
-                testing::HasSubstr("with IS NULL"));
+                testing::HasSubstr("is not a number. Column:"));
   }
   support::Statement younger(*connection, "DELETE FROM ages WHERE income < ?");
   EXPECT_THROW((younger.bind(0, std::string("2024-01-05")), younger.execute()),
