@@ -20,17 +20,16 @@ bool canAssign(Target& target, const SqlUpdateSet& assignment) {
 }
 
 void requireWritable(Target& target, const SqlStmtNode& node) {
-  const char* obstacle =
-      !target.canWrite(node.where) ? "its WHERE clause"
-      : node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); })
-          ? "one of its new values"
-          : nullptr;
-  if (!obstacle) return;
+  const bool findsRows = target.canWrite(node.where);
+  if (findsRows && !node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); }))
+    return;
   addErrorWithState(
       "HYC00",
-      formatted("The %s cannot be sent to database %ls: it cannot compute %s "
-                "as the engine would.",
-                node.type == DAM_UPDATE ? "UPDATE" : "DELETE", target.database().name, obstacle));
+      formatted(
+          "The %s cannot be sent to database %ls: it cannot compute %s as the engine would.%s",
+          node.type == DAM_UPDATE ? "UPDATE" : "DELETE", target.database().name,
+          findsRows ? "one of its new values" : "its WHERE clause",
+          findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...)."));
   throw Failure{};
 }
 
