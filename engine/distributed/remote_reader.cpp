@@ -111,8 +111,13 @@ class GroupReader final : public RemoteReader, private RowSink {
       try {
         if (canMatch) execute();
       } catch (const CollationFailure&) {
-        // What is written then may be too long for as many rows.
-        if (!group_.target.nameMoreCollations()) throw;
+        // MariaDB refuses to compare columns of two collations.
+        if (!group_.target.nameMoreCollations()) {
+          currentErrors().at(errors).text +=
+              " (With CAST(... AS VARCHAR(200)) around one side, the engine compares them.)";
+          throw;
+        }
+        // What is written now may be too long for as many rows.
         currentErrors().resize(errors);
         continue;
       }

@@ -197,6 +197,17 @@ TEST_F(Distributed, RowsAreChangedByABooleanAnAddressOrMoney) {
   EXPECT_THAT(rows("SELECT p FROM prices WHERE p IN (5.25, 5.75)"), ElementsAre("5.75"));
 }
 
+TEST_F(Distributed, ColumnsThatMariaDbRefusesToCompareAreComparedHere) {
+  servers().execute("maria", {"CREATE TABLE a (s VARCHAR(20) COLLATE utf8mb4_general_ci)",
+                              "CREATE TABLE b (s VARCHAR(20) COLLATE utf8mb4_unicode_ci)",
+                              "INSERT INTO a VALUES ('Ann')", "INSERT INTO b VALUES ('Ann')"});
+  connect(servers().sections());
+  EXPECT_THAT(errorOf("SELECT a.s FROM a, b WHERE a.s = b.s"),
+              AllOf(HasSubstr("Illegal mix"), HasSubstr("With CAST(")));
+  EXPECT_THAT(rows("SELECT a.s FROM a, b WHERE CAST(a.s AS VARCHAR(200)) = b.s"),
+              ElementsAre("Ann"));
+}
+
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   servers().execute("maria", {"CREATE TABLE old (s VARCHAR(20) CHARACTER SET latin1)",
                               "INSERT INTO old VALUES ('Søren'), ('Ann')"});
