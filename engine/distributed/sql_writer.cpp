@@ -457,9 +457,12 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
   if (target_.dialect().seeksAsStored && target_.isFixed(*right) &&
       !target_.isWritten(*right, cond)) {
     const Value value = forComparison(valueOf(*right, cond.compareType), cond);
-    // Nor does an unsigned column hold a negative number.
-    const bool isNegative = isInteger(value.type) && !value.isNull() && value.integer < 0;
-    if (isFiner(value, cond) || (isNegative && op & (kOpLess | kOpGreater)))
+    // Nor does an unsigned column hold a negative number, or a YEAR what follows 2155.
+    constexpr int kLastYear = 2155;
+    const bool isBeyond =
+        isInteger(value.type) && !value.isNull() &&
+        (value.integer < 0 || (left->resultType.code == SQL_SMALLINT && value.integer > kLastYear));
+    if (isFiner(value, cond) || (isBeyond && op & (kOpLess | kOpGreater)))
       return finerValue(cond, *left, op, value);
   }
   operand(*left, cond);
@@ -547,18 +550,21 @@ bool SqlWriter::isFiner(const Value& value, const SqlCond& cond) const {
   return places > std::max<int>(column.scale, 0);
 }
 
-// Beside a function of the column, no index gives the MIN or the MAX.
+// Beside a function of the column, no index gives the MIN or the MAX. No YEAR is less than 9999,
+// but all are less than 9999.0.
 void SqlWriter::finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op,
                            const Value& value) {
   const bool isEquality = (op & (kOpComparison | kOpNot)) == kOpEqual;
+  const char* const places = isInteger(value.type) ? ".0" : "";
   operand(column, cond);
   put(isEquality ? " IN (" : signOf(op));
   formatLiteral(value);
-  if (isEquality) return put(", NULL)");
-  put(" AND COALESCE(");
+  if (isEquality) return put(places, ", NULL)");
+  put(places, " AND COALESCE(");
   operand(column, cond);
   put(")", signOf(op));
   formatLiteral(value);
+  put(places);
 }
 
 bool SqlWriter::isComparedByBytes(const Value& text) const {

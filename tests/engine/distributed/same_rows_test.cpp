@@ -397,9 +397,9 @@ TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   servers().execute(
       "maria", {"CREATE TABLE t (k INTEGER, p DECIMAL(5, 2), late DATETIME, clock TIME, u INTEGER "
-                "UNSIGNED, INDEX (k), INDEX (p), INDEX (late), INDEX (clock), INDEX (u))",
-                "INSERT INTO t VALUES (3, 1.26, '2024-01-01 10:00:00', '10:00:00', 0), "
-                "(2, 1.25, '2024-01-01 10:00:01', '10:00:01', 1)"});
+                "UNSIGNED, y YEAR, INDEX (k), INDEX (p), INDEX (late), INDEX (clock), INDEX (u))",
+                "INSERT INTO t VALUES (3, 1.26, '2024-01-01 10:00:00', '10:00:00', 0, 2024), "
+                "(2, 1.25, '2024-01-01 10:00:01', '10:00:01', 1, 2025)"});
   servers().execute("pg", {"CREATE TABLE o (p NUMERIC(6, 3), late TIMESTAMP)",
                            "INSERT INTO o VALUES (1.255, '2024-01-01 10:00:00.5')"});
   connect(servers().sections());
@@ -417,6 +417,7 @@ TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   for (const auto& [query, row] :
        {std::pair{"MIN(k) FROM t WHERE k > 1.5", "2"},
         {"MIN(u) FROM t WHERE u > -1", "0"},
+        {"MAX(y) FROM t WHERE y BETWEEN 2000 AND 9999", "2025"},
         {"MAX(k) FROM t WHERE k BETWEEN 1.5 AND 2.5", "2"},
         {"MAX(p) FROM t WHERE p <= 1.255", "1.25"},
         {"MAX(late) FROM t WHERE late < {ts '2024-01-01 10:00:01.5'}", "2024-01-01 10:00:01"}})
