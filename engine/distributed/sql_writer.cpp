@@ -483,6 +483,14 @@ void SqlWriter::range(const SqlCond& cond) {
   }
   const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
   std::vector<Value> values(found.begin(), found.end());
+  // A value that can't be compared counts as a NULL, with which these would find no row. As for the
+  // engine, that is an error if it comes from a subquery.
+  const bool needsAll = query.isQuery() && cond.op & (kOpNot | kOpAll);
+  for (const Value& value : needsAll ? found : std::span<const Value>()) {
+    Value compared = value;
+    if (!makeComparable(compared, cond.compareType, memory_))
+      convertFound(value, cond.compareType, memory_);
+  }
   if (cond.op & kOpIn) return formatInValues(cond, std::move(values));
   if (values.empty()) return put(truth(cond.op & kOpAll));
 
