@@ -109,40 +109,59 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
-// A column of SQLite's numbers that the condition compares, or null.
-const SqlColNode* looseNumberIn(DistributedConnection& connection, const SqlCond& cond) {
-  for (SqlValExp* operand : {cond.left, cond.right}) {
-    if (!operand || !isNumber(operand->resultType.code)) continue;
-    for (const SqlColNode* column : nodesOf<SqlColNode>(operand, Reach::kOwnStatement)) {
-      const TableLocation* const location = column->table ? column->table->location : nullptr;
-      if (location && isNumber(column->type.code) &&
-          connection.connectedDatabase(location->database).provider->dialect().storesAnything)
-        return column;
-    }
-  }
+// A column of SQLite's numbers from which `exp` computes one, also by way of a query in FROM; or
+// null.
+const SqlColNode* looseNumberIn(DistributedConnection& connection, SqlValExp* exp) {
+  if (!exp || !isNumber(exp->resultType.code)) return nullptr;
+  const auto isLoose = [&](const SqlColNode& column) {
+    const SqlTableNode* const table = column.table;
+    if (!table || !isNumber(column.type.code)) return false;
+    if (table->query)
+      return looseNumberIn(connection, table->query->selectList[column.columnNumber]) != nullptr;
+    return table->location && connection.connectedDatabase(table->location->database)
+                                  .provider->dialect()
+                                  .storesAnything;
+  };
+  for (const SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement))
+    if (isLoose(*column)) return column;
   return nullptr;
 }
 
 // Beside a number, the engine takes '2024-01-05' for 2024 and an empty text for 0. To SQLite
 // neither is a number. There age = '' finds what .import has stored for a missing one, and here it
 // is NULL. So UPDATE ... SET age = NULL WHERE age = '' would lose each age of 0.
-void refuseTextsBesideNumbers(DistributedConnection& connection, const SqlCond& cond) {
-  const SqlColNode* const column = cond.op & kOpLike ? nullptr : looseNumberIn(connection, cond);
+void refuseTextsBesideNumbers(DistributedConnection& connection,
+                              const std::vector<SqlValExp*>& compared) {
+  const SqlColNode* column = nullptr;
+  for (SqlValExp* exp : compared)
+    if (!column) column = looseNumberIn(connection, exp);
   if (!column) return;
-  const auto examine = [&](const SqlValExp* exp) {
-    if (!exp) return;
+  for (SqlValExp* exp : compared) {
+    if (!exp) continue;
     if (exp->holds(SqlValType::kParam)) exp->value->param.takesNoOtherText = true;
-    if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) return;
+    if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) continue;
     const std::string text = displayText(exp->value->value);
     const std::string_view number = platform::trim(text);
-    if (isWholeNumberText(number)) return;
+    if (isWholeNumberText(number)) continue;
     addErrorWithState("22018", formatted("'%s' is not a number. Column:%ls.%s", text, column->name,
                                          number.empty() ? " Find missing ones with IS NULL." : ""));
     throw Failure{};
-  };
-  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) examine(operand);
-  if (const SqlStmtNode* const list = rangeOf(cond)) {
-    for (const SqlUpdateSetList* row : list->rows) examine(row->front()->value);
+  }
+}
+
+void refuseTextsBesideNumbers(DistributedConnection& connection, SqlStmtNode& query) {
+  for (const SqlCond* cond : nodesOf<SqlCond>(&query)) {
+    if (cond->op & kOpLike) continue;
+    std::vector<SqlValExp*> compared = {cond->left, cond->right, cond->third};
+    if (const SqlStmtNode* const list = rangeOf(*cond)) {
+      for (const SqlUpdateSetList* row : list->rows) compared.push_back(row->front()->value);
+    }
+    refuseTextsBesideNumbers(connection, compared);
+  }
+  for (const SqlCase* each : nodesOf<SqlCase>(&query)) {
+    std::vector<SqlValExp*> compared = {each->operand};
+    for (const SqlCaseWhen* when : each->whens) compared.push_back(when->match);
+    refuseTextsBesideNumbers(connection, compared);
   }
 }
 
@@ -159,10 +178,9 @@ bool planTranslation(DamStmt& statement) {
   DistributedConnection& connection = DistributedConnection::of(statement);
   // planStatement below comes back here with the translation, which is then planned as it is.
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
-    for (SqlCond* cond : nodesOf<SqlCond>(&global)) {
+    for (SqlCond* cond : nodesOf<SqlCond>(&global))
       nameCallsBesideCodes(*statement.queryTree, *cond);
-      refuseTextsBesideNumbers(connection, *cond);
-    }
+    refuseTextsBesideNumbers(connection, global);
     for (SqlColNode* column : connection.oddColumnsIn(global)) column->operatorSupport &= ~kOpEqual;
     return false;
   }

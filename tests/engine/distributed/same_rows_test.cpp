@@ -309,7 +309,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   }
   // To the engine an empty text is 0, and a date its year.
   for (const char* missing :
-       {"age = ''", "income IN (1, ' ')", "age < '2024-01-05'", "IFNULL(age, '') = ''"}) {
+       {"age = ''", "income IN (1, ' ')", "age < '2024-01-05'", "IFNULL(age, '') = ''",
+        "CASE age WHEN '' THEN 1 ELSE 0 END = 1",
+        "k IN (SELECT k FROM (SELECT DISTINCT k, age FROM ages) x WHERE age = '')"}) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
                 testing::HasSubstr("is not a number. Column:"));
   }
