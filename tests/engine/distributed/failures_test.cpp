@@ -493,7 +493,8 @@ TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
   connect(servers().sections());
   for (const std::string what : {"never FROM t", "far FROM t", "ides FROM t", "back FROM u",
                                  "days FROM u", "year FROM u", "month FROM u"})
-    EXPECT_THAT(errorOf("SELECT " + what), HasSubstr("its value <")) << what;
+    EXPECT_THAT(errorOf("SELECT " + what), AllOf(HasSubstr("its value <"), HasSubstr("A view")))
+        << what;
   EXPECT_THAT(rows("SELECT fine FROM t"), ElementsAre(HasSubstr("0900-02-28 13:05:09.25")));
   EXPECT_THAT(rows("SELECT fine FROM u"), ElementsAre("13:05:09.5"));
   servers().execute("pg", {"CREATE TABLE v (fine TIME)", "INSERT INTO v VALUES ('13:05:09')"});
