@@ -94,8 +94,7 @@ bool shutsLockedFiles(int descriptor) {
                                           : errno != EBADF;
 }
 
-// SMB's server refuses it, so the system removes the old file, whose name stays until it is closed.
-bool deletesOpenFiles(int descriptor) {
+bool isOnSmb(int descriptor) {
   struct statfs facts;
   return fstatfs(descriptor, &facts) == 0 && isSmb(facts);
 }

@@ -33,8 +33,9 @@ bool isLockedOnServer(int descriptor);
 // descriptors, and may still not keep other machines out. Better take none then.
 bool shutsLockedFiles(int descriptor);
 
-// Whether to rename a file there to the name of one that is open fails, and deletes that one.
-bool deletesOpenFiles(int descriptor);
+// Whether it is on SMB, whose client takes a file that is open here for what its name leads to. To
+// rename another one to that name fails, and deletes the open one.
+bool isOnSmb(int descriptor);
 
 // Whether the caller has had that lock, an open file's, all the time since he took it. A server
 // that doesn't hear of a machine for a while may give its locks to others.

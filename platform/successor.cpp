@@ -93,6 +93,12 @@ bool renameBack(const std::string& path, bool isAlone) {
   return errno == EEXIST || (isAlone && rename(spare.c_str(), path.c_str()) == 0);
 }
 
+// On SMB an open file keeps its name until it is closed, so it first gets one that nobody needs.
+void removeAside(const std::string& spare, bool isSmb) {
+  const std::string other = joinPath(std::string(folderOf(spare)), kDraftName + randomEnd());
+  unlink(isSmb && rename(spare.c_str(), other.c_str()) == 0 ? other.c_str() : spare.c_str());
+}
+
 // Whether a server may have done what it was asked for, or may still do it.
 bool mayBeDone(int error) {
   static constexpr int kErrors[] = {EIO, EINTR, ENOTCONN, ECONNABORTED, ETIMEDOUT};
@@ -257,8 +263,8 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
-  const bool makesWay = deletesOpenFiles(folder.descriptor());
-  isFoundAside |= makesWay;
+  const bool mustStepAside = isOnSmb(folder.descriptor());
+  isFoundAside |= mustStepAside;
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;
   if (unsynced)
@@ -269,25 +275,24 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   // another has at this moment.
   int cause = 0;
   if (!spare.empty() && isFoundAside) {
-    // What may still be done later must not move the new file away.
-    if (rename(lasting.c_str(), spare.c_str()) != 0 &&
-        (makesWay ? errno != ENOENT : mayBeDone(errno)))
-      cause = errno;
+    if (rename(lasting.c_str(), spare.c_str()) != 0) {
+      // What may still be done later must not move the new file away.
+      if (mayBeDone(errno))
+        cause = errno;
+      else if (mustStepAside && errno != ENOENT)
+        fail(path);
+    }
   } else if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
     unlink(spare.c_str());
     std::ignore = link(lasting.c_str(), spare.c_str());
   }
-  // There, somebody may have given the old file its name back meanwhile, and opened it.
-  if (!cause &&
-      (makesWay ? renameat2(AT_FDCWD, name_.c_str(), AT_FDCWD, lasting.c_str(), RENAME_NOREPLACE)
-                : rename(name_.c_str(), lasting.c_str())) != 0)
-    cause = errno;
-  // After a lost connection the system may be wrong about which names there are, so only the server
-  // can tell.
-  if (!spare.empty() && isFoundAside && mayBeDone(cause))
+  if (!cause && rename(name_.c_str(), lasting.c_str()) != 0) cause = errno;
+  // After a lost connection the system may be wrong about which names there are, and on SMB while
+  // somebody here has an older file open, so only the server can tell.
+  if (!spare.empty() && isFoundAside && (mayBeDone(cause) || (cause && mustStepAside)))
     std::ignore = rename(spare.c_str(), lasting.c_str());
   else if (!spare.empty() && (!cause || renameBack(lasting, true)))
-    unlink(spare.c_str());
+    removeAside(spare, mustStepAside);
   if (cause) fail(path, cause);
   name_.clear();
   syncFolder(home);
