@@ -53,6 +53,8 @@ std::string deletedOnceClosed;     // a file of SMB's
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
+bool isSmb() { return !memory.empty() && kindOfServer == SMB2_SUPER_MAGIC; }
+
 void forgetState(const char* path) {
   if (!states.empty()) states.erase(nameIn(path));
 }
@@ -80,7 +82,7 @@ extern "C" {
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
   if (store::renamingsLeft-- == 0) return errno = ENOSPC, -1;
-  if (!memory.empty() && kindOfServer == SMB2_SUPER_MAGIC && access(path, F_OK) == 0) {
+  if (isSmb() && access(path, F_OK) == 0) {
     deletedOnceClosed = path;
     return errno = EACCES, -1;
   }
@@ -91,9 +93,13 @@ extern "C" {
   if (const auto work = std::exchange(beforeRename, nullptr)) work();
   return syscall(SYS_rename, old, path);
 }
+[[gnu::visibility("default")]] int unlink(const char* path) {
+  // One that is open keeps its name.
+  return isSmb() && nameIn(path).ends_with(".before") ? 0 : syscall(SYS_unlink, path);
+}
 [[gnu::visibility("default")]] int renameat2(int from, const char* old, int to, const char* path,
                                              unsigned flags) {
-  lookedUp.insert(nameIn(path));
+  if (!isSmb()) lookedUp.insert(nameIn(path));
   return syscall(SYS_renameat2, from, old, to, path, flags);
 }
 [[gnu::visibility("default")]] int clock_gettime(clockid_t clock, timespec* time) {
@@ -139,6 +145,9 @@ extern "C" {
   if (flags & AT_STATX_FORCE_SYNC && folder >= 0) takenForEmpty.at(folder) = false;
   // What serves a FUSE mount answers by what it remembers itself, until the file is opened.
   if (flags & AT_STATX_FORCE_SYNC && kindOfServer != FUSE_SUPER_MAGIC) forgetState(path);
+  if (const std::string open = memory + "/" + nameIn(path);
+      isSmb() && *path && !access(open.c_str(), F_OK))
+    return syscall(SYS_statx, AT_FDCWD, open.c_str(), flags, facts, status);
   return syscall(SYS_statx, folder, path, flags, facts, status);
 }
 [[gnu::visibility("default")]] int fstat(int file, struct stat* status) {
@@ -171,7 +180,8 @@ extern "C" {
   if (beforeOpen && nameIn(path) == "t.csv") std::exchange(beforeOpen, nullptr)();
   const std::string remembered = memory + "/" + nameIn(path);
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
-                     !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
+                     !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0 &&
+                     !(isSmb() && flags & O_DSYNC);  // by other flags than the open one's
   const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
   forgetState(path);
   if (nameIn(path) == "t.csv") openedLast = file;
@@ -316,11 +326,31 @@ TEST(StoreOfSeveralMachines, AnOpenFileIsNotLostBySmbWhenItIsReplaced) {
   kindOfServer = SMB2_SUPER_MAGIC;
   platform::Successor successor(old.descriptor(), path);
   successor.file().write("new");
+  successor.prepare();
+  renamingsLeft = 1;
+  isMistaken = true;
+  EXPECT_THROW(successor.takeOver(), std::system_error);
+  isMistaken = false;
+  EXPECT_EQ(platform::tryReadFile(path), "old");
   EXPECT_NO_THROW(successor.takeOver());
+  EXPECT_EQ(platform::tryReadFile(path), "new");
+  EXPECT_NO_THROW(platform::replaceFile(path, "newer"));
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
   EXPECT_EQ(deletedOnceClosed, "");
+  EXPECT_EQ(platform::tryReadFile(path), "newer");
+}
+
+TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsFoundOnSmbThoughTheOldOneIsOpen) {
+  const platform::TemporaryFolder folder, open;
+  const std::string path = folder.write("survey.sav", "new");
+  open.write("survey.sav", "old");
+  memory = open.path();
+  lookedUp.clear();
+  kindOfServer = SMB2_SUPER_MAGIC;
   EXPECT_EQ(platform::tryReadFile(path), "new");
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
 }
 
 // A kill at the wrong moment leaves it without its own name.
