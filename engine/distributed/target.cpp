@@ -286,11 +286,18 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
                      (isDateTime(operand.resultType.code) || operand.resultType.code == SQL_BIT);
   if (cond.op & kOpIsNull) return (ownColumn && !isOdd) || isWritten(operand);
   if (isBoolean(operand) && isInteger(cond.compareType)) return dialect().comparesBooleans;
-  if (!comparesAs(operand.resultType.code, cond.compareType)) return false;
+  const auto isConstant = [&](SqlValExp* other) {
+    return !other || (isFixed(*other) && nodesOf<SqlColNode>(other).empty());
+  };
+  // To such a database, too, a date beside NOW() is its midnight.
+  const bool isDateBesideTime = &operand == cond.left && operand.resultType.code == SQL_DATE &&
+                                cond.compareType == SQL_TIMESTAMP && !rangeOf(cond) &&
+                                dialect().hasStrictTypes && isConstant(cond.right) &&
+                                isConstant(cond.third);
+  if (!isDateBesideTime && !comparesAs(operand.resultType.code, cond.compareType)) return false;
   if (isForeign(operand)) {
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
-           (cond.op == kOpEqual || cond.op == kOpIn) && isFixed(*cond.right) &&
-           nodesOf<SqlColNode>(cond.right).empty();
+           (cond.op == kOpEqual || cond.op == kOpIn) && isConstant(cond.right);
   }
   if (!ownColumn || !isTranslated(operand.column())) return isWritten(operand);
 

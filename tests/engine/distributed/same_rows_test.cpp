@@ -36,6 +36,8 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE s LIKE 'AN%'",
     "SELECT id, d + 1 FROM a WHERE d + INTERVAL '1' DAY = {d '2020-02-01'}",
     "SELECT id FROM a WHERE d >= '2020-01-31' AND d < {ts '2021-06-01 00:00:01'}",
+    "SELECT id FROM a WHERE d BETWEEN CAST('2020-01-31' AS TIMESTAMP) AND NOW()",
+    "SELECT id FROM a WHERE d > CAST('2020-01-30 23:00:00' AS TIMESTAMP) OR NOW() < d",
     "SELECT id FROM a WHERE (m = 2 AND LENGTH(s) = 2) OR (m = 7 AND LENGTH(s) = 3)",
     "SELECT id FROM a WHERE m NOT IN (7, NULL) OR m NOT BETWEEN -1 AND 6",
     "SELECT CASE WHEN m > 2 THEN 'big' WHEN m IS NULL THEN NULL ELSE s END, CASE m WHEN 2 THEN 1 "

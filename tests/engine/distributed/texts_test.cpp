@@ -157,6 +157,15 @@ TEST_F(Sent, OnlyListedFunctionsAreWritten) {
       ElementsAre(Not(HasSubstr("DROP"))));
 }
 
+TEST_F(Sent, WhatIsDueIsFoundThere) {
+  const Texts table = {"CREATE TABLE bills (due DATE)",
+                       "INSERT INTO bills VALUES ('2020-01-31'), ('9999-12-31')"};
+  for (const char* name : {"pg", "maria"}) servers().execute(name, table);
+  connect(servers().sections());
+  for (const std::string name : {"pg", "maria"})
+    EXPECT_EQ(connection->execute("DELETE FROM " + name + ".bills WHERE due < NOW()"), 1) << name;
+}
+
 TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
   servers().execute("pg", {"INSERT INTO b SELECT generate_series(2, 20000)"});
   servers().execute("lite",
