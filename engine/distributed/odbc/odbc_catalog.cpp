@@ -40,9 +40,10 @@ enum {
 };
 
 // `shift` is the number of columns that the result has in addition before the type.
-CatalogColumn columnIn(const TextRow& row, int shift) {
-  CatalogColumn column = engineColumn(row.number(kDataType + shift), row.text(kTypeName + shift),
-                                      row.number(kSize + shift), row.number(kScale + shift));
+CatalogColumn columnIn(const OdbcSession& session, const TextRow& row, int shift) {
+  CatalogColumn column =
+      engineColumn(*session.dialect, row.number(kDataType + shift), row.text(kTypeName + shift),
+                   row.number(kSize + shift), row.number(kScale + shift));
   column.name = row.text(kColumnName);
   column.nullable = row.number(kNullable + shift) != SQL_NO_NULLS;
   column.remarks = row.text(kRemarks + shift);
@@ -124,7 +125,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   findNumbers(table, rows);
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
-    columns.push_back(columnIn(row, 0));
+    columns.push_back(columnIn(session_, row, 0));
     // PostgreSQL's driver doesn't say it of a SMALLSERIAL. In a text the next number needn't be the
     // highest: after "9" comes "10".
     columns.back().isNumbered =
@@ -163,7 +164,7 @@ void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   if (!session_.dialect->storesAnything) return;
   std::vector<LooseValues::Column> unclear;
   for (const TextRow& row : rows)
-    if (columnIn(row, 0).foreign)
+    if (columnIn(session_, row, 0).foreign)
       unclear.push_back({row.text(kColumnName), !row.text(kTypeName).empty()});
   const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, std::move(unclear));
   for (TextRow& row : rows)
@@ -222,7 +223,7 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   session_.failures -= SQL_SUCCEEDED(status);
   check();
   if (!SQL_SUCCEEDED(status)) return {};
-  std::vector<CatalogColumn> columns = engineColumns(handle);
+  std::vector<CatalogColumn> columns = engineColumns(*session_.dialect, handle);
   // The driver still takes them for texts.
   std::erase_if(columns, [&](const CatalogColumn& column) {
     return looseValues_.isExamined(table, column.name);
@@ -294,7 +295,7 @@ std::vector<CatalogColumn> OdbcCatalog::procedureColumns(Name procedure) {
   };
   std::vector<CatalogColumn> columns;
   for (const TextRow& row : catalogRows(session_, procedure, ask, kName, false)) {
-    CatalogColumn& column = columns.emplace_back(columnIn(row, 1));
+    CatalogColumn& column = columns.emplace_back(columnIn(session_, row, 1));
     column.role = row.number(kRole);
     column.nullable = true;
     if (column.name.empty()) column.name = procedure;

@@ -83,7 +83,9 @@ class OdbcResult final : public DatabaseResult {
     return true;
   }
 
-  std::vector<CatalogColumn> describe() override { return engineColumns(handle_); }
+  std::vector<CatalogColumn> describe() override {
+    return engineColumns(*session_.dialect, handle_);
+  }
 
   bool nextResultSet() override {
     handle_.check(odbc().FreeStmt(handle_, SQL_UNBIND));

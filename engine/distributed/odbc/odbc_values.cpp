@@ -110,7 +110,8 @@ SQLSMALLINT sqlTypeOf(XoType type) {
 
 }  // namespace
 
-CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t size, int scale) {
+CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16string& typeName,
+                           int64_t size, int scale) {
   const std::u16string name = platform::toLower(typeName);
   CatalogColumn column;
   if (name == u"bool") sqlType = SQL_BIT;
@@ -148,7 +149,9 @@ CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t 
   } else {
     column.type = isNarrowText(sqlType) ? SQL_VARCHAR : SQL_WVARCHAR;
     column.foreign = !isText(sqlType) || !isNameOfText(name);
-    const bool limited = size > 0 && !isLong(sqlType) && !column.foreign && name != u"citext" &&
+    // SQLite stores longer texts than were declared.
+    const bool limited = !dialect.storesAnything && size > 0 && !isLong(sqlType) &&
+                         !column.foreign && name != u"citext" &&
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
@@ -187,10 +190,10 @@ std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement) {
   return columns;
 }
 
-std::vector<CatalogColumn> engineColumns(const OdbcHandle& statement) {
+std::vector<CatalogColumn> engineColumns(const Dialect& dialect, const OdbcHandle& statement) {
   std::vector<CatalogColumn> columns;
   for (DescribedColumn& each : describedColumns(statement)) {
-    columns.push_back(engineColumn(each.type, each.typeName, each.size, each.scale));
+    columns.push_back(engineColumn(dialect, each.type, each.typeName, each.size, each.scale));
     columns.back().name = std::move(each.name);
   }
   return columns;

@@ -11,7 +11,8 @@ namespace engine {
 
 // A column as a driver describes it, in the engine's types. A text of any length becomes a VARCHAR,
 // since the engine compares no long ones and `text` is what most tables are made of.
-CatalogColumn engineColumn(int sqlType, const std::u16string& typeName, int64_t size, int scale);
+CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16string& typeName,
+                           int64_t size, int scale);
 
 // A column of a statement's result in the driver's own terms.
 struct DescribedColumn {
@@ -22,7 +23,7 @@ struct DescribedColumn {
 int resultColumnCount(const OdbcHandle& statement);
 std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement);
 // The same in the engine's types.
-std::vector<CatalogColumn> engineColumns(const OdbcHandle& statement);
+std::vector<CatalogColumn> engineColumns(const Dialect& dialect, const OdbcHandle& statement);
 
 // The C type in which values of `type` are exchanged, and its size; 0 where that varies.
 struct CType {
