@@ -58,7 +58,7 @@ constexpr Dialect kDialects[] = {
      .refusesSecondRow = true,
      .hasQuantifiers = true,
      .averagesIntegers = true,
-     .averagesDecimals = true,
+     .averageFactor = " * 1.000000000000",
      .hasStrictTypes = true,
      .comparesBooleans = true,
      .nullOrder = Dialect::NullOrder::kFirst,
@@ -81,8 +81,8 @@ constexpr Dialect kDialects[] = {
      // warnings say that a ROLLBACK has kept rows. Two modes are taken away, of which the second
      // would make '' a NULL, here as well.
      .sessionSetup =
-         "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, "
-         "max_error_count = 64, sql_notes = ON, NAMES utf8mb4, sql_mode = "
+         "SET sql_select_limit = 18446744073709551615, max_error_count = 64, sql_notes = ON, "
+         "NAMES utf8mb4, sql_mode = "
          "CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', 'ANSI_QUOTES'), "
          "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"

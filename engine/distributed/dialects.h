@@ -21,7 +21,9 @@ struct Dialect {
   bool refusesSecondRow = false;    // of a subquery that stands for one value
   bool hasQuantifiers = false;      // ANY, SOME and ALL
   bool averagesIntegers = false;    // with all the places that decide the whole part
-  bool averagesDecimals = false;    // with all those that decide how the result is rounded
+  // Behind the operand of an AVG, for the places that decide how the result is rounded. Without it
+  // decimals are not averaged there.
+  std::string_view averageFactor;
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
   bool comparesBooleans = false;              // with 0 and 1, as they are written below

@@ -104,6 +104,8 @@ void SqlWriter::written(SqlValExp& exp) {
   } else {
     formatLiteral(exp.value->value);
   }
+  const bool isExactAverage = exp.setFunctions & kSetAvg && !isFloating(exp.operandType);
+  put(isExactAverage ? target_.dialect().averageFactor : "");
   if (exp.setFunctions) put(" )");
   if (isRounded) put(formatted(", %d)", exp.resultType.scale));
 }

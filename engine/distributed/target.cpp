@@ -175,7 +175,7 @@ bool Target::canWriteSetFunction(SqlValExp& exp) {
 
 bool Target::isAverageToRound(const SqlValExp& exp) const {
   return exp.setFunctions & kSetAvg && exp.operandType == SQL_NUMERIC && exp.resultType.scale > 0 &&
-         dialect().averagesDecimals;
+         !dialect().averageFactor.empty();
 }
 
 bool Target::isAverageToCut(SqlValExp& exp) {

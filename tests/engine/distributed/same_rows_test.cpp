@@ -399,6 +399,19 @@ TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
       testing::ElementsAre("Ann|3.25|1.63|2.00"));
 }
 
+// Four places more than the column's, as MariaDB usually gives, would make 0.01 and 1 of these.
+TEST_F(Distributed, MariaDbsAveragesAreRoundedOnce) {
+  servers().execute("maria",
+                    {"CREATE TABLE t (p DECIMAL(5, 2), k INTEGER)",
+                     "INSERT INTO t SELECT (seq > 10001) / 100, seq > 1 FROM seq_1_to_20001",
+                     "CREATE VIEW thirds AS SELECT p / 3 AS third FROM t WHERE p > 0"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.00|0"));
+  // But its own divisions stay as they are.
+  EXPECT_THAT(rows("SELECT DISTINCT third FROM thirds WHERE third = 0.003333"),
+              testing::ElementsAre("0.003333"));
+}
+
 // By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   servers().execute(
