@@ -402,16 +402,20 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
   servers().execute(
       "lite",
       {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, yes BOOLEAN, d DATE, late DATE, "
-       "clock TIME, undated TIMESTAMP, stamp TIMESTAMP, midnight DATE)",
+       "clock TIME, undated TIMESTAMP, stamp TIMESTAMP, midnight DATE, utc TIMESTAMP, short TIME, "
+       "zoned TIMESTAMP)",
        "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 't', 'soon', '2024-02-29 13:05:09', "
-       "'2024-02-29 13:05:09', '13:05:09', '2024-02-29T13:05:09', '2024-02-29 00:00:00')"});
+       "'2024-02-29 13:05:09', '13:05:09', '2024-02-29T13:05:09', '2024-02-29 00:00:00', "
+       "'2024-02-29T13:05:09.500Z', '13:05', '2024-02-29 13:05:09+01:00')"});
   connect(servers().sections());
   for (const std::string column :
-       {"i", "j", "x", "yes", "d", "late", "clock", "undated", "AVG(x)", "SUM(x)", "COUNT(x)",
-        "COUNT(DISTINCT x)", "CASE WHEN yes = 1 THEN 1 END"})
+       {"i", "j", "x", "yes", "d", "late", "clock", "undated", "zoned", "AVG(x)", "SUM(x)",
+        "COUNT(x)", "COUNT(DISTINCT x)", "CASE WHEN yes = 1 THEN 1 END"})
     EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
         << column;
-  EXPECT_THAT(rows("SELECT stamp, midnight FROM t"), ElementsAre("2024-02-29 13:05:09|2024-02-29"));
+  EXPECT_THAT(
+      rows("SELECT stamp, midnight, utc, short FROM t WHERE utc < {ts '2024-02-29 13:05:10'}"),
+      ElementsAre("2024-02-29 13:05:09|2024-02-29|2024-02-29 13:05:09.5|13:05:00"));
   // Another condition could make the failed one needless, but doesn't.
   servers().execute("pg", {"CREATE TABLE other (k INTEGER)", "INSERT INTO other VALUES (1)"});
   EXPECT_THAT(errorOf("SELECT k FROM other WHERE k = 1 AND NOT EXISTS (SELECT * FROM t)"),
