@@ -92,6 +92,7 @@ constexpr Dialect kDialects[] = {
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "
                     "DATABASE() AND table_name = '%ls' AND extra LIKE '%%auto_increment%%'",
      .askOpenTransaction = "SELECT @@in_transaction OR NOT @@autocommit",
+     .neededOptions = "Option=2;",
      .schemaIsCatalog = true},
     // Reached through MariaDB's driver. Nothing else of it has been tried.
     {.name = "MySQL", .warnsOfFailures = true},

@@ -45,7 +45,8 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   logOnAndFindDialect(information.connectString);
   if (!dialect->askUnicode.empty() && answerTo(dialect->askUnicode) != u"1") {
     odbc().Disconnect(connection);
-    logOn(information.connectString + std::string(dialect->unicodeWords));
+    logOn(std::string(dialect->neededOptions) + information.connectString +
+          std::string(dialect->unicodeWords));
   }
   if (!dialect->sessionSetup.empty()) rowsOf(toUtf16(dialect->sessionSetup));
   takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
@@ -81,7 +82,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   const auto wordsFor = [&](const Dialect& each) {
     return std::string(each.neededOptions) + std::string(repeats ? each.shortSleep : "");
   };
-  dialect = &dialectOf(hasWord("sqlite") ? "SQLite" : "");
+  dialect = &dialectOf(hasWord("sqlite") ? "SQLite" : hasWord("maria") ? "MariaDB" : "");
   const std::string guess = wordsFor(*dialect);
   logOn(guess + connectString);
   char product[kMaxNameLength] = {};

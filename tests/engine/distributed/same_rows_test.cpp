@@ -387,6 +387,15 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   EXPECT_THAT(rows("SELECT id FROM keyed ORDER BY id"), ElementsAre("0", "1"));
 }
 
+// RODBC gives up where one counts no row.
+TEST_F(Distributed, AnUpdateCountsTheRowsThatItLeavesAsTheyAre) {
+  for (const std::string name : kNames)
+    servers().execute(name, {"CREATE TABLE t (k INTEGER)", "INSERT INTO t VALUES (1)"});
+  connect(servers().sections());
+  for (const std::string name : kNames)
+    EXPECT_EQ(connection->execute("UPDATE " + name + ".t SET k = 1"), 1) << name;
+}
+
 // To such a column Ann is ann, to the engine not. So a further set function mustn't split a group.
 TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
   servers().execute("maria",
