@@ -104,6 +104,17 @@ bool keepsAllOf(std::string_view text, XoType type) {
   return clock > 0 && (type == SQL_TIMESTAMP || text.find_first_not_of("0:.", clock) == text.npos);
 }
 
+// To the engine 01/05/24 is a day in the year 1. LibreOffice exports 5 January so.
+bool saysWholeYear(std::string_view text) {
+  constexpr int kDigitsOfYear = 4;
+  int digits = 0;
+  for (const char c : text.substr(0, text.find(':'))) {
+    digits = c >= '0' && c <= '9' ? digits + 1 : 0;
+    if (digits == kDigitsOfYear) return true;
+  }
+  return false;
+}
+
 SQLSMALLINT sqlTypeOf(XoType type) {
   return isDateTime(type) ? type - SQL_DATE + SQL_TYPE_DATE : isScalar(type) ? type : SQL_VARCHAR;
 }
@@ -227,6 +238,7 @@ std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& aren
   constexpr size_t kDateLength = 10, kUsualDecimal = 100;
   if (isInteger(type) && text.find_first_not_of("-0123456789") != text.npos) return std::nullopt;
   if (isDateTime(type) && !keepsAllOf(text, type)) return std::nullopt;
+  if (hasDate(type) && !saysWholeYear(text)) return std::nullopt;
   // A NUMERIC(500, 400) comes with all its zeros, with which it is too long for the engine.
   if (isDecimal(type) && text.size() > kUsualDecimal && text.find('.') != text.npos)
     text = text.substr(0, text.find_last_not_of('0') + 1);

@@ -403,14 +403,14 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
       "lite",
       {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, yes BOOLEAN, d DATE, late DATE, "
        "clock TIME, undated TIMESTAMP, stamp TIMESTAMP, midnight DATE, utc TIMESTAMP, short TIME, "
-       "zoned TIMESTAMP)",
+       "zoned TIMESTAMP, short_year DATE)",
        "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 't', 'soon', '2024-02-29 13:05:09', "
        "'2024-02-29 13:05:09', '13:05:09', '2024-02-29T13:05:09', '2024-02-29 00:00:00', "
-       "'2024-02-29T13:05:09.500Z', '13:05', '2024-02-29 13:05:09+01:00')"});
+       "'2024-02-29T13:05:09.500Z', '13:05', '2024-02-29 13:05:09+01:00', '01/05/24')"});
   connect(servers().sections());
   for (const std::string column :
-       {"i", "j", "x", "yes", "d", "late", "clock", "undated", "zoned", "AVG(x)", "SUM(x)",
-        "COUNT(x)", "COUNT(DISTINCT x)", "CASE WHEN yes = 1 THEN 1 END"})
+       {"i", "j", "x", "yes", "d", "late", "clock", "undated", "zoned", "short_year", "AVG(x)",
+        "SUM(x)", "COUNT(x)", "COUNT(DISTINCT x)", "CASE WHEN yes = 1 THEN 1 END"})
     EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
         << column;
   EXPECT_THAT(
