@@ -15,6 +15,7 @@ constexpr Dialect kDialects[] = {
      .refusesSecondRow = true,
      .hasQuantifiers = true,
      .averagesIntegers = true,
+     .averageFactor = " * 1.000000000000",
      .hasStrictTypes = true,
      .comparesBooleans = true,
      .nullOrder = Dialect::NullOrder::kOnRequest,

@@ -421,6 +421,17 @@ TEST_F(Distributed, MariaDbsAveragesAreRoundedOnce) {
               testing::ElementsAre("0.003333"));
 }
 
+// PostgreSQL's AVG would have four places here, 3000000000000.0050, which would then be .01.
+TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) {
+  servers().execute("pg",
+                    {"CREATE VIEW v AS SELECT CAST(3e12 + CASE WHEN n > 10000 THEN 0 ELSE 0.01 "
+                     "END AS NUMERIC(15, 2)) AS p FROM generate_series(1, 20001) n"});
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(textsOf("SELECT AVG(p), AVG(-p) FROM v"), testing::Each(testing::HasSubstr("AVG")));
+  EXPECT_THAT(rows("SELECT AVG(p), AVG(-p) FROM v"),
+              testing::ElementsAre("3000000000000.00|-3000000000000.00"));
+}
+
 // By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   servers().execute(
