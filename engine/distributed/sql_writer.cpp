@@ -588,6 +588,8 @@ void SqlWriter::byBytes(SqlValExp& exp, const SqlCond& cond) {
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
   if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
+    // To MariaDB an ENUM is its text beside another one, and only without a CAST an index helps.
+    if (exp.column()->operatorSupport & kColumnIsEnum) return written(exp);
     // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
     const bool isAddress = exp.column()->operatorSupport & kColumnIsAddress;
     put(isAddress ? "abbrev(" : "CAST(");

@@ -169,6 +169,7 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   column.writtenAs = name == u"uuid"    ? kColumnIsUuid
                      : name == u"inet"  ? kColumnIsAddress
                      : name == u"money" ? kColumnIsMoney
+                     : name == u"enum"  ? kColumnIsEnum
                                         : 0;
   return column;
 }

@@ -166,6 +166,13 @@ TEST_F(Sent, WhatIsDueIsFoundThere) {
     EXPECT_EQ(connection->execute("DELETE FROM " + name + ".bills WHERE due < NOW()"), 1) << name;
 }
 
+// With a CAST around it, a query for the few new orders reads all.
+TEST_F(Sent, AnEnumOfMariaDbsIsFoundByItsIndex) {
+  servers().execute("maria", {"CREATE TABLE e (s ENUM('2', 'new'))", "INSERT INTO e VALUES ('2')"});
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(textsOf("SELECT s FROM e WHERE s = 2"), ElementsAre(EndsWith(R"("e"."s" = '2' ))")));
+}
+
 TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
   servers().execute("pg", {"INSERT INTO b SELECT generate_series(2, 20000)"});
   servers().execute("lite",
