@@ -296,8 +296,11 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
                                 isConstant(cond.third);
   if (!isDateBesideTime && !comparesAs(operand.resultType.code, cond.compareType)) return false;
   if (isForeign(operand)) {
+    // Of other types a text that is written otherwise would also differ from an equal value.
+    const bool isEnum = operand.column()->operatorSupport & kColumnIsEnum;
+    const uint32_t op = isEnum ? cond.op & ~kOpNot : cond.op;
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
-           (cond.op == kOpEqual || cond.op == kOpIn) && isConstant(cond.right);
+           (op == kOpEqual || op == kOpIn) && isConstant(cond.right);
   }
   if (!ownColumn || !isTranslated(operand.column())) return isWritten(operand);
 
