@@ -5,6 +5,7 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
+#include "engine/exec/direct_reader.h"
 #include "engine/plan/chains.h"
 #include "engine/tree/spelling.h"
 #include "engine/types/conversion.h"
@@ -122,13 +123,17 @@ void SqlWriter::selectList(const TableGroup& group) {
   if (group.outputs.empty()) put("1");
   const Dialect& dialect = target_.dialect();
   const char* separator = "";
+  const bool isOnlyTested = isOnlyTestedForRows(group.query);
   for (const auto& [slot, exp, column] : group.outputs) {
     const bool average = exp && target_.isAverageToCut(*exp);
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
     const bool isOfGroup = group.pushes(kStepSetFunctions) && isGrouped(group.query);
-    // A text in a column that only COUNT(*) reads is no reason to fail.
-    const bool isNeeded = !column || !column->isOnlyCounted || !dialect.storesAnything;
+    // A text in a column that only COUNT(*) or EXISTS (SELECT *) reads is no reason to fail.
+    const bool isUsed =
+        column ? !column->isOnlyCounted && (!isOnlyTested || column->usage & kUsedInCondition)
+               : !isOnlyTested;
+    const bool isNeeded = isUsed || !dialect.storesAnything;
     !isNeeded ? put("NULL") : column ? formatColumn(*column) : result(*exp, isOfGroup);
     put(floating ? dialect.afterFloating : "");
   }

@@ -47,15 +47,6 @@ class DerivedScan final : public TableScan {
   const SqlRow* current_ = nullptr;
 };
 
-// Whether only the presence of rows counts, and not what is in them.
-bool isOnlyTestedForRows(const SqlStmtNode& query) {
-  const SqlNode* operand = query.parent ? query.parent->parent : nullptr;
-  const SqlCond* cond = operand ? nodeCast<SqlCond>(operand->parent) : nullptr;
-  return cond && cond->op & kOpExists && query.tables.size() == 1 && !query.nextUnion &&
-         !query.distinct && query.groupBy.empty() && !query.having &&
-         !query.resultTable->setFunctions;
-}
-
 // COUNT(*) counts as a use of each table's first column, since a provider gives a row only with
 // some column in it. A scan needs none, but reads one in any case, so that it notices a damaged
 // record.
@@ -94,13 +85,20 @@ class ScanReader final : public DirectReader {
 
 }  // namespace
 
+bool isOnlyTestedForRows(const SqlStmtNode& query) {
+  const SqlNode* operand = query.parent ? query.parent->parent : nullptr;
+  const SqlCond* cond = operand ? nodeCast<SqlCond>(operand->parent) : nullptr;
+  return cond && cond->op & kOpExists && !query.nextUnion && !query.distinct &&
+         query.groupBy.empty() && !query.having && !query.resultTable->setFunctions;
+}
+
 DirectReader::DirectReader(SqlStmtNode& node, RowBuffer* derived)
     : node_(node),
       table_(*node.resultTable),
       statement_(*node.hstmt),
       evaluator_(*statement_.evaluator),
       row_(table_),
-      givesValues_(!isOnlyTestedForRows(*table_.query)),
+      givesValues_(table_.query->tables.size() > 1 || !isOnlyTestedForRows(*table_.query)),
       derived_(derived) {
   for (int slot = table_.firstOwnSlot; slot < table_.columnSlotCount; ++slot) {
     const SqlColNode* column = table_.slotColumns[slot];

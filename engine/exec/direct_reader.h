@@ -10,6 +10,10 @@
 
 namespace engine {
 
+// Whether only the presence of the query's rows counts, as in EXISTS (SELECT * FROM t), and not
+// what is in them.
+bool isOnlyTestedForRows(const SqlStmtNode& query);
+
 // What both kinds of reader share: the row that is filled again and again, and the scan behind it.
 class DirectReader : public TableReader, public RowStream {
  public:

@@ -418,8 +418,9 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
       ElementsAre("2024-02-29 13:05:09|2024-02-29|2024-02-29 13:05:09.5|13:05:00"));
   // Another condition could make the failed one needless, but doesn't.
   servers().execute("pg", {"CREATE TABLE other (k INTEGER)", "INSERT INTO other VALUES (1)"});
-  EXPECT_THAT(errorOf("SELECT k FROM other WHERE k = 1 AND NOT EXISTS (SELECT * FROM t)"),
-              HasSubstr("Database lite: its value <"));
+  EXPECT_THAT(
+      errorOf("SELECT k FROM other WHERE k = 1 AND NOT EXISTS (SELECT * FROM t WHERE ABS(i) > 0)"),
+      HasSubstr("Database lite: its value <"));
   servers().execute("lite",
                     {"CREATE TABLE b (y VARBINARY(2))", "INSERT INTO b VALUES (x'414243')"});
   EXPECT_THAT(errorOf("SELECT y FROM b"), HasSubstr("longer than its 2 bytes"));

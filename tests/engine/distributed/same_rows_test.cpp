@@ -338,6 +338,12 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(rows("SELECT k FROM ages WHERE " + std::string(condition)), ElementsAre("3"));
   EXPECT_THAT(rows("SELECT k FROM ages WHERE age IS NULL"), ElementsAre("4"));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM marks WHERE ABS(k) > 0"), ElementsAre("2"));
+  for (const char* test : {"", " AND ABS(m.k) > 0"}) {
+    EXPECT_THAT(rows("SELECT k FROM ages WHERE EXISTS (SELECT * FROM marks m, pg.t WHERE m.k = "
+                     "ages.k AND id = 1" +
+                     std::string(test) + ") ORDER BY k"),
+                ElementsAre("1", "2"));
+  }
   EXPECT_THAT(rows("SELECT k FROM marks WHERE seen IS NOT NULL"), ElementsAre("2"));
   for (const char* item : {"age", "age + 1", "AVG(age * 1.5)", "SUM(k + age)", "COUNT(born)"}) {
     EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM ages"),
