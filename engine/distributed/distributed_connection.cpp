@@ -36,6 +36,10 @@ int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, 
     made->connectDatabases();
     connection->distribution = made;
     connection->options |= kRoundNumericResults;  // as the built-in store computes
+    // The databases order their own joins, and no key refers to another one's table. MariaDB lists
+    // the keys of a table in seconds if its server has thousands, and each join would wait for
+    // that.
+    connection->options |= kNoStarJoin | kNoJoinOrderByForeignKeys;
     *handle = made;
     return DAM_SUCCESS;
   });

@@ -269,7 +269,9 @@ TEST_F(Distributed, TheTraceSaysWhatStaysWithTheEngine) {
        "Main Query has tables from other DBs."},
       {"SELECT a FROM pg.t WHERE a IN (SELECT x.a FROM pg.t x, lite.t y)",
        "Nested query has tables from multiple DBs."},
-      {"SELECT x.a FROM pg.t x, pg.t y WHERE x.a + y.a = 3", "Merging pJoinExp with pWhereExp"}};
+      {"SELECT x.a FROM pg.t x, pg.t y WHERE x.a + y.a = 3", "Merging pJoinExp with pWhereExp"},
+      // MariaDB would list its keys in seconds.
+      {"SELECT x.a FROM pg.t x, pg.t y WHERE x.a = y.a", "bSkipFkeyOrder=1"}};
   for (const auto& [sql, line] : cases) {
     const size_t before = platform::readFile(options.traceFile).size();
     rows(sql);
