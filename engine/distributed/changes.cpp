@@ -1,5 +1,6 @@
 #include "engine/distributed/changes.h"
 
+#include "engine/catalog/schema_database.h"
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
@@ -37,17 +38,25 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
 void requireKnownTypes(Target& target, const SqlStmtNode& node) {
   std::vector<const SqlColNode*> changed(node.insertColumns.begin(), node.insertColumns.end());
   for (const SqlUpdateSet* assignment : node.setRow) changed.push_back(assignment->column);
-  std::erase_if(changed, [](const SqlColNode* column) {
-    return isText(column->type.code) || isBinary(column->type.code);
+  std::erase_if(changed, [&](const SqlColNode* column) {
+    return !node.insertsInOrder && (isText(column->type.code) || isBinary(column->type.code));
   });
   if (changed.empty()) return;
   const SqlTableNode& table = *node.tables.front();
   const std::vector<CatalogColumn> types =
       target.database().provider->typesOfColumns(target.statement(), table.location->name);
+  auto last = types.begin();
   for (const SqlColNode* column : changed) {
     const SqlTypeInfo& known = column->type;
     const auto now =
         std::ranges::find(types, std::u16string_view(column->name), &CatalogColumn::name);
+    // A table may have been made anew with its columns in another order. The values would then go
+    // where the user doesn't mean them to.
+    if (node.insertsInOrder && now < last) {
+      target.connection().coordinator().forget_definition(*table.location);
+      failForChangedDefinition(table.location->name);
+    }
+    if (now != types.end()) last = now;
     const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
     if (now != types.end() &&
         (mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale)))

@@ -219,6 +219,12 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
   const DescribingTables describing(statement);
   TRACE(TM_CALL, "damdqp_get_db_name() called.");
   const Location location = coordinator_->get_table_db(QualifiedName::of(table));
+  // Where an INSERT puts the values of a SELECT * is decided by their order, and the table may have
+  // been made anew with another.
+  const SqlStmtNode& query = *statement.query;
+  if (query.type == DAM_INSERT && query.source->isQuery() && &table != query.tables.front() &&
+      schemaFunction == &DamDqpIpInterface::schemaW)
+    coordinator_->forget_definition(location);
   table.location =
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
 }

@@ -196,6 +196,7 @@ bool planTranslation(DamStmt& statement) {
   statement.query->comments = global.comments;
   // A rebuilt text has had its views put in.
   statement.query->viewsReplaced = text != statement.text;
+  statement.query->insertsInOrder = global.insertsInOrder;
   planStatement(statement);
   checkTranslatedQuery(global, *statement.query);
   return true;

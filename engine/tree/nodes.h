@@ -468,6 +468,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   bool unionAll = false;  // how nextUnion is joined to the members up to this one
   SqlTableList joinOrderHint;
   SqlColList insertColumns;       // INSERT (validation fills an empty one), CREATE VIEW
+  bool insertsInOrder = false;    // the user's text had no such list
   SqlStmtNode* source = nullptr;  // INSERT: a query or a TABLE statement. CREATE VIEW: the query
   SqlValueRows rows;              // TABLE
   SqlUpdateSetList setRow;        // UPDATE: the assignments. CALL: the arguments

@@ -84,6 +84,7 @@ void bindInsertColumns(Validation& v, const Scope& scope, SqlTableNode& table) {
     }
   }
   if (!targets.empty()) return;
+  scope.stmt.insertsInOrder = true;
   for (SqlColNode* column : table.columns) {
     if (column->isPseudo()) continue;
     column->usage = kUsedInResult;

@@ -477,6 +477,29 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
   expectNotCut("SELECT ts FROM times", "2024-02-29 13:05:09.125");
 }
 
+TEST_F(Distributed, NoValueGoesUnderAnotherNameIfATableIsMadeAnewInAnotherOrder) {
+  const auto make = [](const std::string& name, const std::string& columns) {
+    servers().execute(name, {"DROP TABLE IF EXISTS t", "CREATE TABLE t " + columns,
+                             "INSERT INTO t (low, high) VALUES ('a', 'z')"});
+  };
+  const std::string ascending = "(low VARCHAR(9), high VARCHAR(9))";
+  servers().execute("pg", {"CREATE TABLE o (first VARCHAR(9), second VARCHAR(9))"});
+  for (const std::string name : kNames) make(name, ascending);
+  connect(servers().sections());
+  for (const std::string name : kNames) {
+    const std::string table = name + ".t", insert = "INSERT INTO " + table + " VALUES ('z', 'a')";
+    rows("SELECT * FROM " + table);
+    make(name, "(high VARCHAR(9), low VARCHAR(9))");
+    EXPECT_THAT(errorOf(insert),
+                testing::AnyOf("", HasSubstr("The definition of <t> has changed")));
+    connection->execute(insert);
+    EXPECT_THAT(rows("SELECT DISTINCT low, high FROM " + table), ElementsAre("a|z")) << name;
+    make(name, ascending);
+    connection->execute("INSERT INTO o SELECT * FROM " + table);
+    EXPECT_THAT(rows("SELECT DISTINCT first, second FROM o"), ElementsAre("a|z")) << name;
+  }
+}
+
 TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
   servers().execute("lite", {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (1)"});
   const std::string known = servers().connectString("lite"), path = folder.pathOf("größer.db");
