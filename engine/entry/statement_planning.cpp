@@ -75,7 +75,7 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
   try {
     plan();
     if (!query->tables.empty() && !haveSameResult(oldQuery, *query))
-      failForChangedDefinition(query->tables.front()->name);
+      failForChangedDefinition(changed.empty() ? query->tables.front()->name : changed);
     if (!changed.empty()) {
       Parameters anew;
       anew.collect(query);
