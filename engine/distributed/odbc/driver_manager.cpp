@@ -1,5 +1,8 @@
 #include "engine/distributed/odbc/driver_manager.h"
 
+#include <algorithm>
+#include <array>
+
 #include "engine/base/errors.h"
 #include "platform/library.h"
 #include "platform/text.h"
@@ -53,12 +56,14 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
     if (record == 1 && state[0]) sqlState = platform::toUtf8(state);
     text += " " + platform::toUtf8(message);
   }
-  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection. Where a change
-  // sets autocommit, MariaDB's driver calls a lost one a lack of memory.
-  constexpr int kServerGone = 2006, kServerLost = 2013;
-  const int native = nativeError();
-  const bool isLost = native == kServerGone || native == kServerLost;
-  if (sqlState.starts_with("57P0") || (sqlState == "HY001" && isLost)) sqlState = "08S01";
+  // PostgreSQL says with 57P01 and its neighbours that it has ended the connection. MariaDB's
+  // driver calls a lost one a lack of memory where a change sets autocommit, and a general error
+  // where the server has ended it for being idle.
+  constexpr int kServerGone = 2006, kServerLost = 2013, kReadError = 5013, kWriteError = 5014;
+  const bool isLost = std::ranges::count(
+      std::array{kServerGone, kServerLost, kReadError, kWriteError}, nativeError());
+  const bool isUnclear = sqlState == "HY000" || sqlState == "HY001";
+  if (sqlState.starts_with("57P0") || (isUnclear && isLost)) sqlState = "08S01";
   if (text.empty()) text = " its driver has failed without a message.";
   return {sqlState, formatted("Database %ls:%s", database_, text)};
 }

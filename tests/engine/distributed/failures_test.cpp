@@ -912,10 +912,13 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   // By this class, pools know that they must connect anew.
   EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
               AllOf(HasSubstr("08S01"), HasSubstr("Database pg:")));
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM maria.t"), ElementsAre("0"));
+  const std::string count = "SELECT COUNT(*) FROM maria.t";
+  EXPECT_THAT(rows(count), ElementsAre("0"));
+  EXPECT_THAT(caller.rows(count), ElementsAre("0"));
   own.execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE id <> "
                         "CONNECTION_ID()) DO KILL other.id; END FOR"});
   EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
+  EXPECT_THAT(caller.errorOf(count).sqlState, "08S01");
   // What they have listed before is still known when that is asked for anew, as for a name that
   // nobody has, or after five seconds.
   EXPECT_THAT(errorOf("SELECT a FROM missing"), HasSubstr("Database maria:"));
