@@ -109,21 +109,21 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
-// A column of SQLite's numbers from which `exp` computes one, also by way of a query in FROM; or
-// null.
+// A column of numbers in `exp` that comes from SQLite, perhaps by way of a query in FROM; or null.
 const SqlColNode* looseNumberIn(DistributedConnection& connection, SqlValExp* exp) {
   if (!exp || !isNumber(exp->resultType.code)) return nullptr;
-  const auto isLoose = [&](const SqlColNode& column) {
-    const SqlTableNode* const table = column.table;
-    if (!table || !isNumber(column.type.code)) return false;
-    if (table->query)
-      return looseNumberIn(connection, table->query->selectList[column.columnNumber]) != nullptr;
+  const auto isLoose = [&](const SqlTableNode* table) {
     return table->location && connection.connectedDatabase(table->location->database)
                                   .provider->dialect()
                                   .storesAnything;
   };
-  for (const SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement))
-    if (isLoose(*column)) return column;
+  for (const SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement)) {
+    SqlTableNode* const table = column->table;
+    if (!table || !isNumber(column->type.code)) continue;
+    if (table->query ? std::ranges::any_of(nodesOf<SqlTableNode>(table->query), isLoose)
+                     : isLoose(table))
+      return column;
+  }
   return nullptr;
 }
 

@@ -318,6 +318,9 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(errorOf("DELETE FROM ages WHERE " + std::string(missing)),
                 testing::HasSubstr("is not a number. Column:"));
   }
+  std::string nested = "SELECT id AS k FROM pg.t";
+  for (int i = 0; i < 20; ++i) nested = "SELECT DISTINCT k + k - k AS k FROM (" + nested + ") x";
+  EXPECT_THAT(rows(nested + " WHERE k = 1"), ElementsAre("1"));
   support::Statement younger(*connection, "DELETE FROM ages WHERE income < ?");
   EXPECT_THROW((younger.bind(0, std::string("2024-01-05")), younger.execute()),
                support::EngineError);
