@@ -470,6 +470,19 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
         name, {"DROP TABLE t", "CREATE TABLE t (a VARCHAR(9))", "INSERT INTO t VALUES ('00501')"});
     expectNotCut("SELECT CASE a WHEN '501' THEN 1 ELSE 0 END FROM " + table, "0");
   }
+  for (const std::string name : {"pg", "maria"}) {
+    int tables = 0;
+    for (const std::string item : {"AVG(a)", "SUM(a)", "MAX(a)", "a + 0"}) {
+      const std::string table = "t" + std::to_string(++tables);
+      const std::string query = "SELECT " + item + " FROM " + name + "." + table;
+      servers().execute(name, {"CREATE TABLE " + table + " (a INTEGER)"});
+      rows(query);
+      servers().execute(name,
+                        {"DROP TABLE " + table, "CREATE TABLE " + table + " (a NUMERIC(8, 2))",
+                         "INSERT INTO " + table + " VALUES (2.75)"});
+      expectNotCut(query, "2.75");
+    }
+  }
   servers().execute("pg", {"CREATE TABLE times (ts TIMESTAMP(0))"});
   EXPECT_EQ(errorOf("SELECT ts FROM times"), "");
   servers().execute("pg", {"ALTER TABLE times ALTER ts TYPE TIMESTAMP(3)",
