@@ -138,6 +138,9 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     if (sqlType == SQL_BIGINT) scale = 0;
     sqlType = widenedForSign(sqlType);
   }
+  // SQLite stores the port 50000 in a SMALLINT.
+  if (dialect.storesAnything && (sqlType == SQL_SMALLINT || sqlType == SQL_TINYINT))
+    sqlType = SQL_INTEGER;
   if (const auto* fixed = std::ranges::find(kFixedTypes, sqlType, &FixedType::sqlType);
       fixed != std::end(kFixedTypes)) {
     column.type = fixed->type;

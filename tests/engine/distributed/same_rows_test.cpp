@@ -248,8 +248,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                "CREATE TABLE visits (day DATE, k INTEGER)",
                "INSERT INTO visits VALUES ('2024-02-29', 2), ('2024-02-29 00:00:00', 1), "
                "('2024-03-01', 0)",
-               "CREATE TABLE holidays (day DATE, name VARCHAR(4))",
-               "INSERT INTO holidays VALUES ('2024-02-29', 'Leap day')",
+               "CREATE TABLE holidays (day DATE, name VARCHAR(4), port SMALLINT)",
+               "INSERT INTO holidays VALUES ('2024-02-29', 'Leap day', 50000)",
                "CREATE VIEW odd AS SELECT region, abs(-9223372036854775807 - 1) AS x FROM sales",
                "CREATE VIEW sums AS SELECT region, SUM(price) AS \"𝄞\" FROM sales "
                "GROUP BY region"});
@@ -362,7 +362,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("2024-02-29|1", "2024-02-29|2", "2024-03-01|0"));
   EXPECT_THAT(rows("SELECT DISTINCT day FROM visits"), testing::SizeIs(2));
   EXPECT_THAT(rows("SELECT * FROM holidays WHERE day IN (SELECT day FROM visits WHERE k = 1)"),
-              ElementsAre("2024-02-29|Leap day"));
+              ElementsAre("2024-02-29|Leap day|50000"));
   EXPECT_THAT(errorOf("DELETE" + onDay), testing::HasSubstr("WHERE clause"));
   // To look for such a value takes some time in a large table, in which another program may store
   // one.
