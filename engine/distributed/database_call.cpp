@@ -1,7 +1,9 @@
 #include "engine/distributed/database_call.h"
 
 #include "engine/base/trace.h"
+#include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 
 namespace engine {
 
@@ -18,8 +20,18 @@ void DatabaseCall::setValue(int number, Value value) {
     value = DistributedConnection::of(statement())
                 .translate(Direction::kToGlobal, *column.translated, value, rowMemory);
   }
+  // A sum of integers has no places unless its column has become a decimal.
+  if (column.type == SQL_BIGINT && isDecimal(value.type) && !value.isNull() &&
+      DecimalDigits(value.text()).places() > 0)
+    requireSameDefinitions();
   row().cells()[column.slot] =
       value.type == column.type ? value : convert(value, column.type, rowMemory);
+}
+
+void DatabaseCall::requireSameDefinitions() {
+  for (const SqlTableNode* table : nodesOf<SqlTableNode>(statement().query))
+    if (table->location)
+      DistributedConnection::of(statement()).requireSameDefinition(statement(), *table);
 }
 
 void DatabaseCall::addRow() {

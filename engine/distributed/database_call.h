@@ -29,6 +29,8 @@ class DatabaseCall final : public DatabaseExchange {
   int columnCount() const override { return std::ssize(columns); }
   void setValue(int column, Value value) override;
   SqlRow& row() const { return **row_; }
+  // For when a column of the query seems to have another type than the plan has it.
+  void requireSameDefinitions();
   // Fails if a value has not been set.
   void addRow();
 

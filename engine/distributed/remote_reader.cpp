@@ -230,8 +230,9 @@ class GroupReader final : public RemoteReader, private RowSink {
     const std::vector<CatalogColumn> described = result_->describe();
     for (size_t i = 0; i < std::min(described.size(), group_.outputs.size()); ++i) {
       const SqlColNode* column = sourceOf(group_.outputs[i]);
-      if (!column && mayCut(call_.columns[i].type, described[i].type))
-        requireKnownOperands(*group_.outputs[i].expression);
+      if (!column && !addsUp(*group_.outputs[i].expression) &&
+          mayCut(call_.columns[i].type, described[i].type))
+        call_.requireSameDefinitions();
       // MONEY is selected as a NUMERIC.
       if (!column || !column->table->location || group_.target.isMoney(*column)) continue;
       const XoType known = call_.columns[i].fetchedAs, now = described[i].type;
@@ -242,18 +243,11 @@ class GroupReader final : public RemoteReader, private RowSink {
     }
   }
 
-  // The database may compute in another type than the engine, as for an AVG of integers, or a
-  // column has another type by now.
-  void requireKnownOperands(SqlValExp& exp) {
-    for (const SqlColNode* column : nodesOf<SqlColNode>(&exp, Reach::kOwnStatement)) {
-      if (!column->table || !column->table->location) continue;
-      const std::vector<CatalogColumn> types = group_.target.database().provider->typesOfColumns(
-          statement_, column->table->location->name);
-      const auto now =
-          std::ranges::find(types, std::u16string_view(column->name), &CatalogColumn::name);
-      if (now != types.end() && mayCut(column->type.code, now->type))
-        group_.target.connection().requireSameDefinition(statement_, *column->table);
-    }
+  // Databases have types of their own for these. DatabaseCall::setValue looks at a sum.
+  static bool addsUp(SqlValExp& exp) {
+    return std::ranges::any_of(
+        nodesOf<SqlValExp>(&exp, Reach::kOwnStatement),
+        [](const SqlValExp* part) { return part->setFunctions & (kSetSum | kSetAvg); });
   }
 
   // Whether more rows follow. A result that has failed is gone.

@@ -472,7 +472,7 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
   }
   for (const std::string name : {"pg", "maria"}) {
     int tables = 0;
-    for (const std::string item : {"AVG(a)", "SUM(a)", "MAX(a)", "a + 0"}) {
+    for (const std::string item : {"SUM(a)", "SUM(a) + 0", "MAX(a)", "a + 0"}) {
       const std::string table = "t" + std::to_string(++tables);
       const std::string query = "SELECT " + item + " FROM " + name + "." + table;
       servers().execute(name, {"CREATE TABLE " + table + " (a INTEGER)"});
