@@ -1,7 +1,6 @@
 // Every transfer runs through one loop that resumes it until it is whole.
 #include "platform/file.h"
 
-#include <dirent.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/sendfile.h>
@@ -13,7 +12,6 @@
 #include <utility>
 
 #include "platform/file_status.h"
-#include "platform/file_system.h"
 #include "platform/paths.h"
 #include "platform/successor.h"
 
@@ -79,7 +77,9 @@ constexpr std::chrono::seconds kPatienceWithLeases(5);
 constexpr const char* kCannotRead = "Cannot read";
 constexpr const char* kCannotWrite = "Cannot write";
 
-int openOnce(const std::string& path, int flags, unsigned permissions, int folder) {
+}  // namespace
+
+int openDescriptor(const std::string& path, int flags, unsigned permissions, int folder) {
   int descriptor = -1;
   succeedsWithin(kPatienceWithLeases, [&] {
     descriptor = uninterrupted(
@@ -87,46 +87,6 @@ int openOnce(const std::string& path, int flags, unsigned permissions, int folde
     return descriptor >= 0 || errno != EWOULDBLOCK;
   });
   return awayFromStandardStreams(descriptor);
-}
-
-// The number of the file as its folder on SMB lists it, or 0. The system then knows that it has it.
-ino_t listedNumber(const std::string& path, int folder) {
-  const std::string place(folderOf(path)), name(fileNameOf(path));
-  const int descriptor =
-      ::openat(folder, place.empty() ? "." : place.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  DIR* const list = isOnSmb(descriptor) ? fdopendir(descriptor) : nullptr;
-  if (!list) {
-    if (descriptor >= 0) ::close(descriptor);
-    return 0;
-  }
-  ino_t number = 0;
-  while (const dirent* entry = number ? nullptr : readdir(list))
-    if (entry->d_name == name) number = entry->d_ino;
-  closedir(list);
-  return number;
-}
-
-}  // namespace
-
-// On SMB, while a program here has a file open that another machine has replaced, its name leads to
-// the old one, or can't be opened. Once the folder has been listed it leads to the new one. But the
-// system still gives the old one to whoever opens it by the same flags.
-int openDescriptor(const std::string& path, int flags, unsigned permissions, int folder) {
-  constexpr int kUnaffected = O_PATH | O_DIRECTORY | O_CREAT | O_DIRECT;
-  const int opened = openOnce(path, flags, permissions, folder), cause = errno;
-  if (flags & kUnaffected || (opened < 0 ? cause != EINVAL && cause != ESTALE : !isOnSmb(opened))) {
-    errno = cause;
-    return opened;
-  }
-  struct statx found {};
-  statx(folder, path.c_str(), AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &found);
-  const ino_t listed = listedNumber(path, folder);
-  if (listed == 0 || (opened >= 0 && listed == found.stx_ino)) {
-    errno = cause;
-    return opened;
-  }
-  if (opened >= 0) ::close(opened);
-  return openOnce(path, opened < 0 ? flags : flags ^ O_DSYNC, permissions, folder);
 }
 
 File::File(File&& other) noexcept

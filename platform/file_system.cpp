@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <initializer_list>
 #include <string_view>
 #include <tuple>
@@ -46,6 +47,28 @@ bool isMountedWith(int descriptor, std::initializer_list<const char*> options) {
              return mount.options.find(option) != mount.options.npos;
            });
   });
+}
+
+bool isListed(const std::string& folder, std::string_view name) {
+  std::error_code error;
+  std::filesystem::directory_iterator entry(folder, error), end;
+  while (!error && entry != end && entry->path().filename() != name) entry.increment(error);
+  return !error && entry != end;
+}
+
+// SMB's client takes a file that is open here for what its name leads to, though another machine
+// has replaced it, until the folder is listed. Even then it gives it to whoever opens the name by
+// the same flags. So this opens it by others: O_NOCTTY means nothing for a file.
+File lookUpOnSmb(const std::string& folder, const std::string& path, bool isAlone) {
+  constexpr int kMostTries = 5, kFlags = O_RDONLY | O_NOCTTY | O_NOFOLLOW | O_NONBLOCK;
+  File opened;
+  // It may be replaced between these steps.
+  for (int tries = 0; !opened && tries < kMostTries; ++tries) {
+    if (!isListed(folder, fileNameOf(path)) && !giveBackName(path, isAlone)) break;
+    opened = File::tryOpen(path, kFlags);
+    if (!opened && errno != ENOENT && errno != ESTALE && errno != EINVAL) break;
+  }
+  return opened;
 }
 
 }  // namespace
@@ -94,9 +117,9 @@ bool shutsLockedFiles(int descriptor) {
                                           : errno != EBADF;
 }
 
-bool isOnSmb(int descriptor) {
+bool isOnSmb(const std::string& path) {
   struct statfs facts;
-  return fstatfs(descriptor, &facts) == 0 && isSmb(facts);
+  return statfs(path.c_str(), &facts) == 0 && isSmb(facts);
 }
 
 bool isLockedOnServer(int descriptor) {
@@ -130,10 +153,11 @@ void dropWritesWithLock(const File& file) {
     changeFileLock(file.descriptor(), LOCK_EX | LOCK_NB);
 }
 
-void lookUpAnew(const std::string& path, bool isAlone) {
+File lookUpAnew(const std::string& path, bool isAlone) {
   const std::string parent(folderOf(path)), folder = parent.empty() ? "." : parent;
   struct statfs facts;
   if (statfs(folder.c_str(), &facts) == 0 && isOfNetwork(facts)) {
+    if (isSmb(facts)) return lookUpOnSmb(folder, path, isAlone);
     // NFS asks for the state of a folder that is opened, and forgets its names if that has changed.
     File::tryOpen(folder, O_RDONLY | O_DIRECTORY);
     // Neither changes anything. But as they must fail if there is a file of that name, the system
@@ -152,12 +176,13 @@ void lookUpAnew(const std::string& path, bool isAlone) {
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
       errno == ENOENT)
     giveBackName(path, isAlone);
+  return {};
 }
 
 FileStatus currentStatus(const std::string& path) {
   const FileStatus status = FileStatus::of(path);
   if (major(status.st_dev) != 0) return status;  // on a disk
-  lookUpAnew(path);
+  const File known = lookUpAnew(path);
   return FileStatus::of(path);
 }
 

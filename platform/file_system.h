@@ -33,9 +33,9 @@ bool isLockedOnServer(int descriptor);
 // descriptors, and may still not keep other machines out. Better take none then.
 bool shutsLockedFiles(int descriptor);
 
-// Whether it is on SMB, whose client takes a file that is open here for what its name leads to. To
-// rename another one to that name fails, and deletes the open one.
-bool isOnSmb(int descriptor);
+// Whether a file or folder is on SMB. To rename another file there to the name of one that is open
+// here fails, and deletes the open one.
+bool isOnSmb(const std::string& path);
 
 // Whether the caller has had that lock, an open file's, all the time since he took it. A server
 // that doesn't hear of a machine for a while may give its locks to others.
@@ -52,7 +52,10 @@ void dropWritesWithLock(const File& file);
 // It also gives back the name of a file that a program was replacing when it was killed, on a disk,
 // too, which may be that of the server. Where there are no links, only if the caller `isAlone`, as
 // by a lock: else another program could just have put a new file there, which would be lost.
-void lookUpAnew(const std::string& path, bool isAlone = false);
+//
+// Whoever then opens the file keeps the result until he has done so. On SMB he could else get an
+// older one that is still open here.
+File lookUpAnew(const std::string& path, bool isAlone = false);
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

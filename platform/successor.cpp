@@ -112,16 +112,25 @@ std::string spareNameOf(const std::string& path) {
                   std::string(kSpareStart).append(fileNameOf(path)).append(kSpareEnd));
 }
 
-void giveBackName(const std::string& path, bool isAlone) {
+bool giveBackName(const std::string& path, bool isAlone) {
   const std::string folder(folderOf(path));
-  if (!FileStatus::ofEntry(spareNameOf(path))) return;
-  bool hasDraft = false;
-  std::error_code error;
-  for (std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
-       !error && entry != end; entry.increment(error))
-    hasDraft |= entry->path().filename().native().starts_with(kDraftName);
-  // Who can't list the folder can't tell.
-  if (error || hasDraft) renameBack(path, isAlone);
+  if (!FileStatus::ofEntry(spareNameOf(path))) return false;
+  // A living writer is about to give that name to the new file. On SMB he would delete the old one
+  // if he found it there.
+  constexpr int kMostLooks = 100, kPause = 10'000;
+  for (int looks = isAlone ? kMostLooks : 1;; ++looks) {
+    bool hasDraft = false, isThere = false;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
+         !error && entry != end; entry.increment(error)) {
+      hasDraft |= entry->path().filename().native().starts_with(kDraftName);
+      isThere |= entry->path().filename() == fileNameOf(path);
+    }
+    // Who can't list the folder can't tell.
+    if (!error && (isThere || !hasDraft)) return isThere;
+    if (looks >= kMostLooks) return renameBack(path, isAlone);
+    usleep(kPause);
+  }
 }
 
 void removeDraftOf(const std::string& path) {
@@ -219,7 +228,7 @@ void Successor::requireOldAt(const std::string& path) const {
     return FileStatus::ofEntry(name).isSameFile(FileStatus::of(old_));
   };
   if (hasRivals_ || isAt(path)) return;
-  if (isAt(spareNameOf(path))) renameBack(path, true);
+  if (isAt(spareNameOf(path))) giveBackName(path, false);
   if (!isAt(path)) fail(firstPath_, ESTALE);
 }
 
@@ -263,7 +272,7 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
-  const bool mustStepAside = isOnSmb(folder.descriptor());
+  const bool mustStepAside = isOnSmb(lastingPathOf(folder));
   isFoundAside |= mustStepAside;
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;

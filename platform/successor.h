@@ -30,8 +30,9 @@ std::string spareNameOf(const std::string& path);
 // Makes that its name, unless there is a file of this name. It mustn't keep both: it would pass for
 // one that somebody has linked. Without any draft in the folder, the new file has had the name, and
 // was deleted since: the old one must not come back for it.
-// Without links that takes a caller who `isAlone` in replacing it.
-void giveBackName(const std::string& path, bool isAlone);
+// Without links that takes a caller who `isAlone` in replacing it. Others first give a living
+// writer a second to end. False if there is no file of that name after it.
+bool giveBackName(const std::string& path, bool isAlone);
 
 class Successor {
  public:

@@ -65,9 +65,10 @@ class FolderLock {
 
   // What another machine has changed is seen under the lock, but only by names that are looked up
   // anew. On a disk, only a file that another machine was replacing can need it.
-  void lookUpAnew(const std::string& path) const {
-    if (isOnNetwork_ || (purpose_ == kChange && access(path.c_str(), F_OK) != 0))
-      platform::lookUpAnew(path, purpose_ == kChange);
+  // Whoever then opens it keeps the result until he has done so (file_system.h).
+  platform::File lookUpAnew(const std::string& path) const {
+    const bool mayDiffer = isOnNetwork_ || (purpose_ == kChange && access(path.c_str(), F_OK) != 0);
+    return mayDiffer ? platform::lookUpAnew(path, purpose_ == kChange) : platform::File();
   }
 
  private:

@@ -53,7 +53,7 @@ platform::File RecordFile::open(const FolderLock& lock, int flags) const {
   platform::File opened;
   // Another machine may replace it between two steps of opening it.
   for (int tries = 0; !opened && tries < kMostTries && (tries == 0 || errno == ESTALE); ++tries) {
-    lock.lookUpAnew(path);
+    const platform::File known = lock.lookUpAnew(path);
     opened = tryOpen(path);
   }
   // While another machine replaces it, it may have only its second name, which that will need.

@@ -1,6 +1,8 @@
 // Opening a data file, with both forms of its password, and extending it in a copy.
 #include "backend/casebook/datafile/open_file.h"
 
+#include <sys/sysmacros.h>
+
 #include <cerrno>
 #include <utility>
 
@@ -53,13 +55,17 @@ void OpenFile::openEnciphered(const ExtNameStr& path, const char* mode) {
   ThrowError::String1(kCasebookCatalogue, kWrongPassword, name.GetGenericZ());
 }
 
-void OpenFile::findPath() {
+platform::File OpenFile::findPath() {
   absolutePath_ = platform::joinPath(platform::currentFolder(), name.GetU8());
-  if (!platform::FileStatus::ofEntry(absolutePath_)) platform::lookUpAnew(absolutePath_);
+  const auto found = platform::FileStatus::ofEntry(absolutePath_);
+  const bool isOnDisk = major(found.st_dev) != 0;
+  return !found || (!isOnDisk && platform::isOnSmb(absolutePath_))
+             ? platform::lookUpAnew(absolutePath_)
+             : platform::File();
 }
 
 void OpenFile::open(const char* mode) {
-  findPath();
+  const platform::File known = findPath();
   openBy(name, mode);
 }
 

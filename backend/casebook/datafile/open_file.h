@@ -47,7 +47,8 @@ class OpenFile {
   void drop();
 
  private:
-  void findPath();
+  // The result is to be kept until the file is open (platform/file_system.h).
+  platform::File findPath();
   void openBy(const ExtNameStr& path, const char* mode);
   void openEnciphered(const ExtNameStr& path, const char* mode);
   bool turnToCopy();

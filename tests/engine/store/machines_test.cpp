@@ -48,8 +48,9 @@ bool isMistaken = false;                              // takes every name for a 
 // Open files, as they were a moment ago; each until asked for its size. Other tests have threads.
 std::array<std::atomic<bool>, 1 << 16> takenForEmpty;
 
-std::function<void()> beforeOpen;  // of t.csv
-std::string deletedOnceClosed;     // a file of SMB's
+std::function<void()> beforeOpen;          // of t.csv
+std::string deletedOnceClosed;             // a file of SMB's
+std::atomic<int> openedByOtherFlags = -1;  // there
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -82,6 +83,7 @@ extern "C" {
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
   if (store::renamingsLeft-- == 0) return errno = ENOSPC, -1;
+  if (const auto work = std::exchange(beforeRename, nullptr)) work();
   if (isSmb() && access(path, F_OK) == 0) {
     deletedOnceClosed = path;
     return errno = EACCES, -1;
@@ -90,7 +92,6 @@ extern "C" {
     loss(old, path);
     return errno = EIO, -1;
   }
-  if (const auto work = std::exchange(beforeRename, nullptr)) work();
   return syscall(SYS_rename, old, path);
 }
 [[gnu::visibility("default")]] int unlink(const char* path) {
@@ -181,8 +182,9 @@ extern "C" {
   const std::string remembered = memory + "/" + nameIn(path);
   const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
                      !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0 &&
-                     !(isSmb() && flags & O_DSYNC);  // by other flags than the open one's
+                     !(isSmb() && (flags & O_NOCTTY || fcntl(openedByOtherFlags, F_GETFD) >= 0));
   const int file = syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
+  if (isSmb() && flags & O_NOCTTY) openedByOtherFlags = file;
   forgetState(path);
   if (nameIn(path) == "t.csv") openedLast = file;
   if (file >= 0)
@@ -341,16 +343,38 @@ TEST(StoreOfSeveralMachines, AnOpenFileIsNotLostBySmbWhenItIsReplaced) {
   EXPECT_EQ(platform::tryReadFile(path), "newer");
 }
 
-TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsFoundOnSmbThoughTheOldOneIsOpen) {
-  const platform::TemporaryFolder folder, open;
-  const std::string path = folder.write("survey.sav", "new");
-  open.write("survey.sav", "old");
+TEST(StoreOfSeveralMachines, ATableThatAnotherHasReplacedIsFoundOnSmbThoughTheOldOneIsOpen) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  const platform::TemporaryFolder open;
+  open.write("t.csv", "0\n");
   memory = open.path();
   lookedUp.clear();
   kindOfServer = SMB2_SUPER_MAGIC;
-  EXPECT_EQ(platform::tryReadFile(path), "new");
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1"));
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
+}
+
+TEST(StoreOfSeveralMachines, WhoLooksForAFileThatIsBeingReplacedDoesNotPutTheOldOneBack) {
+  const platform::TemporaryFolder folder;
+  const std::string path = folder.write("survey.sav", "old");
+  memory = "/nothing";
+  kindOfServer = SMB2_SUPER_MAGIC;
+  std::thread reader;
+  beforeRename = [&] {  // to the spare name
+    beforeRename = [&] {
+      reader = std::thread([&] { platform::lookUpAnew(path); });
+      for (int looks = 0; looks < 50 && !platform::pathExists(path); ++looks) usleep(1000);
+    };
+  };
+  EXPECT_NO_THROW(platform::replaceFile(path, "new"));
+  reader.join();
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  EXPECT_EQ(deletedOnceClosed, "");
+  EXPECT_EQ(platform::tryReadFile(path), "new");
 }
 
 // A kill at the wrong moment leaves it without its own name.
