@@ -22,7 +22,7 @@ void DatabaseCall::setValue(int number, Value value) {
   }
   // A sum of integers has no places unless its column has become a decimal.
   if (column.type == SQL_BIGINT && isDecimal(value.type) && !value.isNull() &&
-      DecimalDigits(value.text()).places() > 0)
+      DecimalDigits(value.text()).places() > 0 && !std::exchange(hasSeenPlaces_, true))
     requireSameDefinitions();
   row().cells()[column.slot] =
       value.type == column.type ? value : convert(value, column.type, rowMemory);
