@@ -583,6 +583,12 @@ TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
   define("a INTEGER, b INTEGER, c VARCHAR(9)", "a > 0");
   EXPECT_THAT([&] { found.bind(0, "two"); }, fails("Prepare it again"));
 
+  // Unless it takes more now.
+  support::Statement grown(db, "INSERT INTO t (c) VALUES (?)");
+  define("a INTEGER, b INTEGER, c VARCHAR(20)", "a > 0");
+  grown.bind(0, "longer than before");
+  EXPECT_NO_THROW(grown.execute());
+
   // Nor may a value come under another name.
   define("a INTEGER, b INTEGER", "a > 0");
   other.execute("CREATE TABLE u (a INTEGER, b INTEGER)");
