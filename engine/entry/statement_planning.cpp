@@ -79,8 +79,9 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
     if (!changed.empty()) {
       Parameters anew;
       anew.collect(query);
-      if (!areDescribedAlike(oldQuery, *query) || !movesValuesAlike(oldQuery, *query) ||
-          !parameters.areDescribedAs(anew))
+      // The rows of an UPDATE are nobody else's.
+      const bool isAlike = query->type == DAM_UPDATE || areDescribedAlike(oldQuery, *query);
+      if (!isAlike || !movesValuesAlike(oldQuery, *query) || !parameters.areDescribedAs(anew))
         failForChangedDefinition(changed);
     }
   } catch (...) {

@@ -584,10 +584,12 @@ TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
   EXPECT_THAT([&] { found.bind(0, "two"); }, fails("Prepare it again"));
 
   // Unless it takes more now.
-  support::Statement grown(db, "INSERT INTO t (c) VALUES (?)");
+  support::Statement added(db, "INSERT INTO t (c) VALUES (?)"), changed(db, "UPDATE t SET c = ?");
   define("a INTEGER, b INTEGER, c VARCHAR(20)", "a > 0");
-  grown.bind(0, "longer than before");
-  EXPECT_NO_THROW(grown.execute());
+  for (support::Statement* grown : {&added, &changed}) {
+    grown->bind(0, "longer than before");
+    EXPECT_NO_THROW(grown->execute());
+  }
 
   // Nor may a value come under another name.
   define("a INTEGER, b INTEGER", "a > 0");
