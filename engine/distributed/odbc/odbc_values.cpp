@@ -80,18 +80,21 @@ bool holdsNul(const Value& value) {
              : isText(value.type) && value.text().find('\0') != std::string_view::npos;
 }
 
-// ODBC's record of a time has no fraction, and SQLite's driver writes milliseconds.
-bool losesPlaces(const SqlDateTime& time, XoType type, const Dialect& dialect) {
+// ODBC's record of a time has no fraction. SQLite's driver writes milliseconds: some of a second's
+// digits would be lost, and other programs don't find 13:05:09.000 by at = '2024-02-29 13:05:09'.
+bool needsOwnText(const SqlDateTime& time, XoType type, const Dialect& dialect) {
   const int places = time.fraction / kNanosecondsPerMicrosecond;
   return type == SQL_TIME ? places > 0
-                          : type == SQL_TIMESTAMP && dialect.storesAnything && places % 1000 > 0;
+                          : type == SQL_TIMESTAMP && dialect.storesAnything &&
+                                (places == 0 || places % 1000 > 0);
 }
 
 std::string textWithPlaces(const SqlDateTime& t, XoType type) {
   const std::string date =
       type == SQL_TIME ? "" : formatted("%04d-%02d-%02d ", t.year, t.month + 1, t.day);
-  return date + formatted("%02d:%02d:%02d.%06d", t.hour, t.minute, t.second,
-                          t.fraction / kNanosecondsPerMicrosecond);
+  const int places = t.fraction / kNanosecondsPerMicrosecond;
+  return date + formatted("%02d:%02d:%02d", t.hour, t.minute, t.second) +
+         (places > 0 ? formatted(".%06d", places) : "");
 }
 
 // Whether a value of `type` keeps all that the text of a date, a time or both says. Else conversion
@@ -299,7 +302,7 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
       if (value.type == SQL_DATE) buffer.date = {year, part(t.month + 1), part(t.day)};
       if (value.type == SQL_TIME) buffer.time = {part(t.hour), part(t.minute), part(t.second)};
       if (value.type == SQL_TIMESTAMP) scale = kMicrosecondDigits;
-      if (losesPlaces(t, value.type, dialect)) asText(textWithPlaces(t, value.type));
+      if (needsOwnText(t, value.type, dialect)) asText(textWithPlaces(t, value.type));
     }
     statement.check(odbc().BindParameter(statement, i + 1, SQL_PARAM_INPUT, cType.code, sqlType,
                                          size, scale, const_cast<void*>(data),

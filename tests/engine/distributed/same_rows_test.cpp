@@ -396,6 +396,20 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   EXPECT_THAT(rows("SELECT id FROM keyed ORDER BY id"), ElementsAre("0", "1"));
 }
 
+// As SQLite's own functions write it, so that its other programs find it.
+TEST_F(Distributed, SqliteGetsNoFractionOfAWholeSecond) {
+  servers().execute("lite", {"CREATE TABLE t (at TIMESTAMP)",
+                             "CREATE VIEW texts AS SELECT CAST(at AS TEXT) AS stored FROM t"});
+  connect(servers().sections());
+  for (const char* time : {"13:05:09", "13:05:09.250"}) {
+    const std::string stored = std::string("2024-02-29 ") + time;
+    connection->execute("DELETE FROM t");
+    connection->execute("INSERT INTO t VALUES ({ts '" + stored + "'})");
+    connection->execute("INSERT INTO t SELECT at FROM t");
+    EXPECT_THAT(rows("SELECT stored FROM texts"), testing::ElementsAre(stored, stored));
+  }
+}
+
 // RODBC gives up where one counts no row.
 TEST_F(Distributed, AnUpdateCountsTheRowsThatItLeavesAsTheyAre) {
   for (const std::string name : kNames)
