@@ -12,7 +12,9 @@ namespace {
 
 using Comparison = PositionedSearch::Comparison;
 
-constexpr SQLULEN kLongestSearchColumn = 4096;
+// As a text is described that has no limit, as the keys of many databases. Without it a row would
+// be taken for another with the same numbers.
+constexpr SQLULEN kLongestSearchColumn = 65535;
 constexpr char kLikeEscape = '\\';
 
 // Turns a text, whose units have `unit` bytes, into a pattern that matches only itself. False when

@@ -88,6 +88,18 @@ TEST(CurrentOf, ChangesNoOtherRow) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "xy\\;q");
 }
 
+TEST(CurrentOf, FindsTheRowByATextOfAnyLength) {
+  Connection connection;
+  connection.run(
+      "CREATE TABLE t (k VARCHAR(65535), n INTEGER); INSERT INTO t VALUES ('a', 1); "
+      "INSERT INTO t VALUES ('b', 1)");
+  Statement query(connection), change(connection);
+  openCursor(query, "c");
+  query.fetch();
+  EXPECT_EQ(change.run("DELETE FROM t WHERE CURRENT OF c"), "ok") << change.message();
+  EXPECT_EQ(connection.rows("SELECT k FROM t"), "b");
+}
+
 TEST(CurrentOf, FollowsACursorThatIsOpenedAgainOnTheSameColumns) {
   Connection connection;
   connection.run(kTable);
