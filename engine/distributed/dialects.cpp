@@ -17,6 +17,7 @@ constexpr Dialect kDialects[] = {
      .averagesIntegers = true,
      .averageFactor = " * 1.000000000000",
      .hasStrictTypes = true,
+     .makesDoubles = true,
      .comparesBooleans = true,
      .nullOrder = Dialect::NullOrder::kOnRequest,
      .encoding = Dialect::Encoding::kUtf16,

@@ -26,6 +26,7 @@ struct Dialect {
   std::string_view averageFactor;
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
+  bool makesDoubles = false;                  // of integers beside a double
   bool comparesBooleans = false;              // with 0 and 1, as they are written below
   NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
 

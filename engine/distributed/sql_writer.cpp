@@ -509,7 +509,7 @@ void SqlWriter::range(const SqlCond& cond) {
       const bool asBytes = isComparedByBytes(compared);
       asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
       put(signOf(cond.op));
-      asBytes ? utf8Of(compared) : formatLiteral(compared);
+      asBytes ? utf8Of(compared) : formatCompared(compared, cond);
     }
     put(" )");
   }
@@ -543,7 +543,7 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
       put(i > 0 ? ", " : "");
-      asBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
+      asBytes ? utf8Of(list[i]) : formatCompared(list[i], cond);
     }
     put(!(cond.op & kOpNot) && isFiner(list.back(), cond) ? ", NULL)" : ")");
   }
@@ -614,7 +614,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const bool bound = exp.holds(SqlValType::kParam) && besideColumn && !value.isNull() &&
                      (isText(value.type) || value.type == cond.left->resultType.code) &&
                      !isDecimal(value.type) && value.type != SQL_BIT;
-  bound ? marker(value) : formatLiteral(value);
+  bound ? marker(value) : formatCompared(value, cond);
 }
 
 // In the type of the comparison, and beside a translated column as its code. A value that can't be
@@ -624,6 +624,22 @@ Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
   const SqlColNode* column = cond.left->column();
   if (!isTranslated(column) || !target_.isOwn(*column)) return value;
   return target_.connection().translate(Direction::kToDatabase, *column, value, memory_);
+}
+
+// To PostgreSQL 5.0 is a NUMERIC, beside which it finds no integer by its index. From 2^53 on, that
+// also differs from numbers that are the same double.
+void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
+  constexpr double kFirstRounded = int64_t{1} << 53;
+  if (!target_.dialect().makesDoubles || !isFloating(value.type) || value.isNull() ||
+      !isInteger(cond.left->resultType.code)) {
+    return formatLiteral(value);
+  }
+  const double number = value.floating();
+  const bool isRounded = std::abs(number) >= kFirstRounded;
+  const bool isWhole = !isRounded && number == std::trunc(number);
+  put(isRounded ? "CAST(" : "");
+  formatLiteral(isWhole ? Value::ofInteger(static_cast<int64_t>(number), SQL_BIGINT) : value);
+  put(isRounded ? " AS DOUBLE PRECISION)" : "");
 }
 
 }  // namespace engine

@@ -77,6 +77,7 @@ class SqlWriter {
   bool isFiner(const Value& value, const SqlCond& cond) const;
   void finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op, const Value& value);
   Value forComparison(Value value, const SqlCond& cond);
+  void formatCompared(const Value& value, const SqlCond& cond);
 
   // ---- Values and expressions
   void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);

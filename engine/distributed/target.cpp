@@ -256,7 +256,8 @@ bool Target::comparesAs(XoType type, XoType comparison) const {
   if (isWhole(comparison)) return isWhole(type);
   if (isDecimal(comparison)) return isWhole(type) || isDecimal(type);
   // A BIGINT loses digits when the engine makes it a double.
-  if (isDouble(comparison)) return isDouble(type) || (isWhole(type) && type != SQL_BIGINT);
+  if (isDouble(comparison))
+    return isDouble(type) || (isWhole(type) && (type != SQL_BIGINT || dialect().makesDoubles));
   if (type != comparison) return false;
   return type == SQL_REAL || type == SQL_DATE || (isDateTime(type) && dialect().hasStrictTypes);
 }

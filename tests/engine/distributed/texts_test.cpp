@@ -143,6 +143,23 @@ TEST_F(Sent, TablesThatAnotherDatabasesRowsLinkAreReadOneByOne) {
   EXPECT_THAT(textsOf(join + "b.k = a.k"), testing::SizeIs(2));
 }
 
+// As a key of data files is. PostgreSQL would read the whole table for 1.0.
+TEST_F(Sent, ADoubleFindsPostgreSqlsIntegersByTheirIndex) {
+  servers().execute("pg", {"CREATE TABLE w (i INTEGER, big BIGINT)",
+                           "INSERT INTO w VALUES (1, 1), (2, 9007199254740993)"});
+  servers().execute("lite", {"CREATE TABLE f (x DOUBLE)", "INSERT INTO f VALUES (1), (2)"});
+  connectWithDumps(servers().sections());
+  for (const std::string key : {"i", "big"}) {
+    EXPECT_THAT(textsOf("SELECT w.i FROM f, w WHERE f.x = w." + key).back(),
+                EndsWith("IN (1, 2) )"));
+  }
+  // From here on, several integers are the same double.
+  servers().execute("lite", {"INSERT INTO f VALUES (9007199254740992)"});
+  textsDuring([&] {
+    EXPECT_THAT(rows("SELECT w.i FROM f, w WHERE f.x = w.big ORDER BY w.i"), ElementsAre("1", "2"));
+  });
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
