@@ -271,9 +271,13 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   const File& folder = hasRivals_ ? home_ : current;
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
-  const std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
+  std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
   const bool mustStepAside = isOnSmb(lastingPathOf(folder));
   isFoundAside |= mustStepAside;
+  // After another machine has given the old file its name back, the system may still know it by
+  // the spare one, too. It would then rename nothing, as to it both are the same file.
+  if (mustStepAside && FileStatus::ofEntry(spare).isSameFile(FileStatus::ofEntry(lasting)))
+    spare += randomEnd();
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;
   if (unsynced)

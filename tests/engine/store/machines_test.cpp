@@ -334,7 +334,11 @@ TEST(StoreOfSeveralMachines, AnOpenFileIsNotLostBySmbWhenItIsReplaced) {
   EXPECT_THROW(successor.takeOver(), std::system_error);
   isMistaken = false;
   EXPECT_EQ(platform::tryReadFile(path), "old");
+  // The system still knows it by the name that another machine has taken away.
+  const std::string spare = platform::spareNameOf(path);
+  std::filesystem::create_hard_link(path, spare);
   EXPECT_NO_THROW(successor.takeOver());
+  syscall(SYS_unlink, spare.c_str());
   EXPECT_EQ(platform::tryReadFile(path), "new");
   EXPECT_NO_THROW(platform::replaceFile(path, "newer"));
   memory.clear();
