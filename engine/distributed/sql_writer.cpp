@@ -627,19 +627,25 @@ Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
 }
 
 // To PostgreSQL 5.0 is a NUMERIC, beside which it finds no integer by its index. From 2^53 on, that
-// also differs from numbers that are the same double.
+// also differs from numbers that are the same double. MariaDB finds integers by a list of such
+// numbers, but compares each with all of them.
 void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
   constexpr double kFirstRounded = int64_t{1} << 53;
-  if (!target_.dialect().makesDoubles || !isFloating(value.type) || value.isNull() ||
-      !isInteger(cond.left->resultType.code)) {
+  const Dialect& dialect = target_.dialect();
+  const XoType column = cond.left->resultType.code;
+  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
+  const bool isSoughtInList = dialect.seeksAsStored && column == SQL_INTEGER && !isOrder;
+  if (!(dialect.makesDoubles ? isInteger(column) : isSoughtInList) || !isFloating(value.type) ||
+      value.isNull()) {
     return formatLiteral(value);
   }
   const double number = value.floating();
   const bool isRounded = std::abs(number) >= kFirstRounded;
   const bool isWhole = !isRounded && number == std::trunc(number);
-  put(isRounded ? "CAST(" : "");
+  const bool isCast = isRounded && dialect.makesDoubles;
+  put(isCast ? "CAST(" : "");
   formatLiteral(isWhole ? Value::ofInteger(static_cast<int64_t>(number), SQL_BIGINT) : value);
-  put(isRounded ? " AS DOUBLE PRECISION)" : "");
+  put(isCast ? " AS DOUBLE PRECISION)" : "");
 }
 
 }  // namespace engine

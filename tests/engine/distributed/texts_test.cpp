@@ -143,16 +143,19 @@ TEST_F(Sent, TablesThatAnotherDatabasesRowsLinkAreReadOneByOne) {
   EXPECT_THAT(textsOf(join + "b.k = a.k"), testing::SizeIs(2));
 }
 
-// As a key of data files is. PostgreSQL would read the whole table for 1.0.
-TEST_F(Sent, ADoubleFindsPostgreSqlsIntegersByTheirIndex) {
+// As a key of data files is. PostgreSQL would read the whole table for 1.0, and MariaDB compare
+// each row with the whole list.
+TEST_F(Sent, ADoubleFindsIntegersByTheirIndex) {
   servers().execute("pg", {"CREATE TABLE w (i INTEGER, big BIGINT)",
                            "INSERT INTO w VALUES (1, 1), (2, 9007199254740993)"});
+  servers().execute("maria", {"CREATE TABLE m (i INTEGER)"});
   servers().execute("lite", {"CREATE TABLE f (x DOUBLE)", "INSERT INTO f VALUES (1), (2)"});
   connectWithDumps(servers().sections());
   for (const std::string key : {"i", "big"}) {
     EXPECT_THAT(textsOf("SELECT w.i FROM f, w WHERE f.x = w." + key).back(),
                 EndsWith("IN (1, 2) )"));
   }
+  EXPECT_THAT(textsOf("SELECT m.i FROM f, m WHERE f.x = m.i").back(), EndsWith("IN (1, 2) )"));
   // From here on, several integers are the same double.
   servers().execute("lite", {"INSERT INTO f VALUES (9007199254740992)"});
   textsDuring([&] {
