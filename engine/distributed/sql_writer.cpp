@@ -438,7 +438,12 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
 
 void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right) {
   // An index on a UUID doesn't help to find its text.
-  if (target_.isForeign(*left) && left->column()->operatorSupport & kColumnIsUuid) {
+  if (target_.isUuid(*left)) {
+    if (target_.isUuid(*right)) {
+      written(*left);
+      put(signOf(op));
+      return written(*right);
+    }
     const Value value = convert(valueOf(*right, SQL_WVARCHAR), SQL_WVARCHAR, memory_);
     if (!value.isNull() && isUuid(value.wideText())) {
       written(*left);
@@ -517,6 +522,13 @@ void SqlWriter::range(const SqlCond& cond) {
 
 // The left side of `cond`, and the distinct values in order, NULL first.
 void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
+  // Another text is no UUID's, and in the list it would be an error.
+  const bool areUuids = target_.isUuid(*cond.left) && !(cond.op & kOpNot);
+  if (areUuids) {
+    std::erase_if(values, [&](const Value& value) {
+      return value.isNull() || !isUuid(convert(value, SQL_WVARCHAR, memory_).wideText());
+    });
+  }
   if (values.empty()) return put(truth(cond.op & kOpNot));
   for (Value& value : values) value = forComparison(value, cond);
   const auto before = [](const Value& a, const Value& b) {
@@ -538,7 +550,9 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
     if (list.empty()) continue;
     const bool asBytes = isComparedByBytes(list.front());
     put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
-    asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
+    asBytes    ? byBytes(*cond.left, cond)
+    : areUuids ? written(*cond.left)
+               : operand(*cond.left, cond);
     put(cond.op & kOpNot ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;

@@ -271,6 +271,11 @@ bool Target::isForeign(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
 }
 
+bool Target::isUuid(const SqlValExp& exp) const {
+  return !dialect().textType.empty() && isForeign(exp) &&
+         exp.column()->operatorSupport & kColumnIsUuid;
+}
+
 bool Target::isMoney(const SqlColNode& column) const {
   return dialect().hasMoney && column.operatorSupport & kColumnIsMoney;
 }
@@ -297,6 +302,11 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
                                 isConstant(cond.third);
   if (!isDateBesideTime && !comparesAs(operand.resultType.code, cond.compareType)) return false;
   if (isForeign(operand)) {
+    // These are equal if their texts are.
+    if (isUuid(*cond.left) && (cond.op == kOpEqual ? isUuid(*cond.right) || isFixed(*cond.right)
+                                                   : cond.op == kOpIn && rangeOf(cond))) {
+      return true;
+    }
     // Of other types a text that is written otherwise would also differ from an equal value.
     const bool isEnum = operand.column()->operatorSupport & kColumnIsEnum;
     const uint32_t op = isEnum ? cond.op & ~kOpNot : cond.op;
@@ -321,6 +331,7 @@ bool Target::mergesSubquery(const SqlCond& cond) {
   }
   SqlStmtNode* range = rangeOf(cond);
   if (!range || !range->isQuery() || !(cond.op & kOpIn || dialect().hasQuantifiers)) return false;
+  if (isUuid(*cond.left)) return false;  // it may select texts
   const SqlTypeInfo &sought = cond.left->resultType, &found = range->selectList.front()->resultType;
   // For NOT IN, a column that may be NULL has its index searched in the same way as for a value.
   const bool mayBeMistaken = dialect().seeksAsStored && found.nullable &&

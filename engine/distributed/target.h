@@ -56,6 +56,7 @@ class Target {
   // Whether it is a column of the text's tables whose type the engine lacks. Its text is compared,
   // and only with values that no row decides.
   bool isForeign(const SqlValExp& exp) const;
+  bool isUuid(const SqlValExp& exp) const;
   // As Dialect::hasMoney says.
   bool isMoney(const SqlColNode& column) const;
   // Whether it is a column of the text's tables that holds 0 or 1.

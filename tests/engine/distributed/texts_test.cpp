@@ -163,6 +163,29 @@ TEST_F(Sent, ADoubleFindsIntegersByTheirIndex) {
   });
 }
 
+// Many tables have no other key, and the engine would read them whole to join them.
+TEST_F(Sent, AUuidFindsPostgreSqlsRowsByItsIndex) {
+  const std::string known = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11";
+  const std::string other = "00000000-0000-0000-0000-000000000000";
+  for (const std::string table : {"u", "v"}) {
+    servers().execute("pg", {"CREATE TABLE " + table + " (id UUID, s VARCHAR(40))",
+                             "INSERT INTO " + table + " VALUES ('" + known + "', '" + other +
+                                 "'), ('" + other + "', 'A0')"});
+  }
+  servers().execute("lite", {"CREATE TABLE w (s VARCHAR(40))",
+                             "INSERT INTO w VALUES ('" + known + "'), ('A0'), (NULL)"});
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(textsOf("SELECT COUNT(*) FROM u, v WHERE u.id = v.id"),
+              ElementsAre(EndsWith(R"("v"."id" = "u"."id" ))")));
+  const std::string list = R"(WHERE ( "u"."id" IN (')" + known + "') )";
+  EXPECT_THAT(textsOf("SELECT u.s FROM w, u WHERE u.id = w.s").back(), EndsWith(list));
+  EXPECT_THAT(textsOf("SELECT u.s FROM u WHERE u.id IN (SELECT s FROM w)").back(), EndsWith(list));
+  textsDuring([&] {
+    EXPECT_THAT(rows("SELECT u.s FROM u, v WHERE u.id = v.s"), ElementsAre("A0"));
+    EXPECT_THAT(rows("SELECT s FROM u WHERE id IN (SELECT s FROM v)"), ElementsAre("A0"));
+  });
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
