@@ -105,6 +105,41 @@ bool mayBeDone(int error) {
   return std::ranges::count(kErrors, error) > 0;
 }
 
+// Renames a draft to the name of an old file, which has its spare name meanwhile. Returns the
+// errno, or 0.
+int replaceOnServer(const std::string& draft, const std::string& path, bool isFoundAside) {
+  const bool isSmb = isOnSmb(std::string(folderOf(path)));
+  std::string spare = spareNameOf(path);
+  // After another machine has given the old file its name back, SMB's client may still know it by
+  // the spare one, too. It would then rename nothing, as to it both are the same file.
+  if (isSmb && FileStatus::ofEntry(spare).isSameFile(FileStatus::ofEntry(path)))
+    spare += randomEnd();
+  // Without a file of that name, the spare one may be all that a killed writer has left, or that
+  // another has at this moment.
+  const bool stepsAside = isFoundAside || isSmb;
+  int cause = 0;
+  if (stepsAside) {
+    if (rename(path.c_str(), spare.c_str()) != 0) {
+      // What may still be done later must not move the new file away.
+      if (mayBeDone(errno))
+        cause = errno;
+      else if (isSmb && errno != ENOENT)
+        return errno;
+    }
+  } else if (link(path.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
+    unlink(spare.c_str());
+    std::ignore = link(path.c_str(), spare.c_str());
+  }
+  if (!cause && rename(draft.c_str(), path.c_str()) != 0) cause = errno;
+  // After a lost connection the system may be wrong about which names there are, and on SMB while
+  // somebody here has an older file open, so only the server can tell.
+  if (stepsAside && (mayBeDone(cause) || (cause && isSmb)))
+    std::ignore = rename(spare.c_str(), path.c_str());
+  else if (!cause || renameBack(path, true))
+    removeAside(spare, isSmb);
+  return cause;
+}
+
 }  // namespace
 
 std::string spareNameOf(const std::string& path) {
@@ -271,41 +306,16 @@ void Successor::takeOver(std::set<std::string>* unsynced, bool isFoundAside) {
   const File& folder = hasRivals_ ? home_ : current;
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
-  std::string spare = isOnNetwork(folder.descriptor()) ? spareNameOf(lasting) : "";
-  const bool mustStepAside = isOnSmb(lastingPathOf(folder));
-  isFoundAside |= mustStepAside;
-  // After another machine has given the old file its name back, the system may still know it by
-  // the spare one, too. It would then rename nothing, as to it both are the same file.
-  if (mustStepAside && FileStatus::ofEntry(spare).isSameFile(FileStatus::ofEntry(lasting)))
-    spare += randomEnd();
   // Now, as a lack of memory must not pass for a failure once the file has its name.
   File home;
   if (unsynced)
     unsynced->insert(std::string(folderOf(path)));
   else
     home = openToSync(lastingPathOf(folder));
-  // Without a file of that name, the spare one may be all that a killed writer has left, or that
-  // another has at this moment.
-  int cause = 0;
-  if (!spare.empty() && isFoundAside) {
-    if (rename(lasting.c_str(), spare.c_str()) != 0) {
-      // What may still be done later must not move the new file away.
-      if (mayBeDone(errno))
-        cause = errno;
-      else if (mustStepAside && errno != ENOENT)
-        fail(path);
-    }
-  } else if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
-    unlink(spare.c_str());
-    std::ignore = link(lasting.c_str(), spare.c_str());
-  }
-  if (!cause && rename(name_.c_str(), lasting.c_str()) != 0) cause = errno;
-  // After a lost connection the system may be wrong about which names there are, and on SMB while
-  // somebody here has an older file open, so only the server can tell.
-  if (!spare.empty() && isFoundAside && (mayBeDone(cause) || (cause && mustStepAside)))
-    std::ignore = rename(spare.c_str(), lasting.c_str());
-  else if (!spare.empty() && (!cause || renameBack(lasting, true)))
-    removeAside(spare, mustStepAside);
+  const bool isOnServer = isOnNetwork(folder.descriptor());
+  const int cause = isOnServer ? replaceOnServer(name_, lasting, isFoundAside)
+                    : rename(name_.c_str(), lasting.c_str()) != 0 ? errno
+                                                                  : 0;
   if (cause) fail(path, cause);
   name_.clear();
   syncFolder(home);
