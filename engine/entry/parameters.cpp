@@ -115,14 +115,12 @@ const SqlParam& Parameters::describe(int number) const {
 bool Parameters::areDescribedAs(const Parameters& others) const {
   const auto description = [](const Marker& marker) {
     const SqlParam& param = marker.described;
-    return std::tuple(param.type, param.kind, param.nullable, param.scale, param.compared,
-                      marker.isFree, marker.movesDate);
+    return std::tuple(param.type, param.kind, param.scale, param.compared, marker.isFree,
+                      marker.movesDate);
   };
-  // All that a text's marker could take fits into a longer one.
+  // All that a marker could take fits into a longer one. A NULL that doesn't is refused later.
   const auto takesAsMuch = [](const SqlParam& known, const SqlParam& now) {
-    return isText(known.type)
-               ? known.length <= now.length && known.precision <= now.precision
-               : std::tie(known.length, known.precision) == std::tie(now.length, now.precision);
+    return known.length <= now.length && known.precision <= now.precision;
   };
   return std::ranges::equal(markers_, others.markers_, [&](const Marker& a, const Marker& b) {
     return description(a) == description(b) && takesAsMuch(a.described, b.described);

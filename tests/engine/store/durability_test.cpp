@@ -590,6 +590,11 @@ TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
     grown->bind(0, "longer than before");
     EXPECT_NO_THROW(grown->execute());
   }
+  define("a INTEGER, b NUMERIC(4, 2), c DATE", "a > 0");
+  support::Statement kept(db, "INSERT INTO t (b) VALUES (?)");
+  define("a INTEGER, b NUMERIC(8, 2) NOT NULL, c DATE", "a > 0");
+  kept.bind(0, "12.34");
+  EXPECT_NO_THROW(kept.execute());
 
   // Nor may a value come under another name.
   define("a INTEGER, b INTEGER", "a > 0");
