@@ -1,6 +1,7 @@
 #include "odbc/framework/cursors/positioned_statement.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "odbc/framework/cursors/column_sources.h"
 #include "odbc/framework/cursors/positioned_search.h"
@@ -16,6 +17,20 @@ using Comparison = PositionedSearch::Comparison;
 // be taken for another with the same numbers.
 constexpr SQLULEN kLongestSearchColumn = 65535;
 constexpr char kLikeEscape = '\\';
+// Up to here, any data source gives a whole DOUBLE digit by digit.
+constexpr double kLargestExactNumber = 1e15;
+
+bool isDouble(const BaseIRDRecord& column) {
+  return column.type == SQL_DOUBLE || column.type == SQL_FLOAT;
+}
+
+// A fraction may have been rounded on its way, but the keys of some databases are whole DOUBLEs.
+bool findsRow(const BaseIRDRecord& column, const std::optional<std::string>& value) {
+  if (!isDouble(column)) return true;
+  if (!value) return false;
+  const double number = loadValue<double>(value->data());
+  return std::abs(number) < kLargestExactNumber && std::trunc(number) == number;
+}
 
 // Turns a text, whose units have `unit` bytes, into a pattern that matches only itself. False when
 // nothing had to be escaped.
@@ -67,7 +82,8 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
   std::vector<PositionedSearch::Column> columns;
   for (SQLUSMALLINT number = 1; number < sources.size(); ++number) {
     const BaseIRDRecord& column = target.ird->record(number);
-    if (!column.rowIdentifying || sources[number].text.empty()) continue;
+    const bool identifies = column.rowIdentifying || (isDouble(column) && sources[number].isStored);
+    if (!identifies || sources[number].text.empty()) continue;
     if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
     const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
     columns.push_back({number, sources[number].text, !sources[number].isStored, likeOnly});
@@ -95,10 +111,6 @@ std::optional<SearchedRow> searchedRow(BaseStatement& target, const PositionedSe
                     mayBeSameColumn(other.source, column.source);
            });
   };
-  if (std::ranges::all_of(search.columns, isOutOfDate)) {
-    postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
-    return std::nullopt;
-  }
   for (const PositionedSearch::Column& column : search.columns) {
     if (isOutOfDate(column)) {
       row.comparisons.push_back(Comparison::kNone);
@@ -107,6 +119,10 @@ std::optional<SearchedRow> searchedRow(BaseStatement& target, const PositionedSe
     std::optional<std::string> value;
     if (!readSearchValue(target, column.number, value)) return std::nullopt;
     const BaseIRDRecord& record = target.ird->record(column.number);
+    if (!findsRow(record, value)) {
+      row.comparisons.push_back(Comparison::kNone);
+      continue;
+    }
     // Some data sources keep an empty text as NULL.
     const bool mayBeNull = newValues && value && value->empty() && isCharacterType(record.type);
     if (!value || mayBeNull) {
@@ -119,6 +135,10 @@ std::optional<SearchedRow> searchedRow(BaseStatement& target, const PositionedSe
                               : column.likeOnly ? Comparison::kLike
                                                 : Comparison::kEquals);
     row.values.push_back({&record, std::move(*value)});
+  }
+  if (std::ranges::count(row.comparisons, Comparison::kNone) == std::ssize(row.comparisons)) {
+    postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
+    return std::nullopt;
   }
   return row;
 }

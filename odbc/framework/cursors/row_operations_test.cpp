@@ -100,6 +100,21 @@ TEST(CurrentOf, FindsTheRowByATextOfAnyLength) {
   EXPECT_EQ(connection.rows("SELECT k FROM t"), "b");
 }
 
+// A key declared NUMERIC is one in SQLite.
+TEST(CurrentOf, FindsTheRowByAWholeDouble) {
+  Connection connection;
+  connection.run(
+      "CREATE TABLE t (k DOUBLE, n INTEGER); INSERT INTO t VALUES (1, 1); INSERT INTO t VALUES (2, "
+      "1); INSERT INTO t VALUES (0.5, 2); INSERT INTO t VALUES (NULL, 3)");
+  Statement query(connection), change(connection);
+  openCursor(query, "c");
+  SQLINTEGER next = 10;
+  change.bind(1, &next);
+  ASSERT_EQ(change.prepare("UPDATE t SET n = ? WHERE CURRENT OF c"), "ok");
+  for (; query.fetch() == "ok"; next += 10) EXPECT_EQ(change.execute(), "ok") << change.message();
+  EXPECT_EQ(connection.rows("SELECT n FROM t"), "10;20;30;40");
+}
+
 TEST(CurrentOf, FollowsACursorThatIsOpenedAgainOnTheSameColumns) {
   Connection connection;
   connection.run(kTable);
