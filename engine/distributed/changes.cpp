@@ -12,7 +12,7 @@ namespace {
 // Whether the database stores the value as the engine would convert it.
 bool canAssign(Target& target, const SqlUpdateSet& assignment) {
   SqlValExp& value = *assignment.value;
-  if (target.isFixed(value)) return true;
+  if (target.isFixed(value) || keepsColumn(assignment)) return true;
   const XoType from = value.resultType.code, to = assignment.column->type.code;
   const bool keepsValue = from == to || (isText(from) && isText(to)) ||
                           (isInteger(from) && isNumber(to)) || (isNumber(from) && isFloating(to)) ||

@@ -248,6 +248,13 @@ DatabaseText SqlWriter::insert(const SqlStmtNode& node, size_t rows) {
   return std::move(out_);
 }
 
+bool keepsColumn(const SqlUpdateSet& assignment) {
+  const SqlValExp& value = *assignment.value;
+  const SqlColNode* source = value.setFunctions || value.negated ? nullptr : value.column();
+  return source && !source->isCorrelated() &&
+         source->columnNumber == assignment.column->columnNumber;
+}
+
 DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
   const SqlTableNode& table = *node.tables.front();
   const bool isUpdate = node.type == DAM_UPDATE;
@@ -272,6 +279,10 @@ DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
     formatColumn(column);
     names_[&table] = table.location->name;
     put(" = ");
+    if (keepsColumn(*assignment)) {
+      formatColumn(column);
+      continue;
+    }
     if (!target_.isFixed(exp)) {
       result(exp, false);
       continue;

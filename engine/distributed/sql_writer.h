@@ -24,6 +24,10 @@ struct OuterBlock {
   std::vector<std::vector<Value>> keys;  // for each of the group's sent keys, the values
 };
 
+// Whether a column is left as it is, by SET a = a. An application that saves an unchanged row gets
+// that, so it must do for any type.
+bool keepsColumn(const SqlUpdateSet& assignment);
+
 class SqlWriter {
  public:
   // The values of parameters are copied to `memory`.
