@@ -136,11 +136,10 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   // MariaDB's takes a FLOAT(7, 2) for a decimal, which its values aren't.
   if (isDecimal(sqlType) && name.starts_with(u"float")) sqlType = SQL_REAL;
   if (isDecimal(sqlType) && name.starts_with(u"double")) sqlType = SQL_DOUBLE;
-  if (name.find(u"unsigned") != name.npos || name == u"oid") {
-    // SQLite's driver gives a BIGINT UNSIGNED ten places.
-    if (sqlType == SQL_BIGINT) scale = 0;
+  // To SQLite an INTEGER UNSIGNED is an INTEGER. Its driver may call it a BIGINT, which is enough.
+  const bool isWideEnough = dialect.storesAnything && sqlType == SQL_BIGINT;
+  if ((name.find(u"unsigned") != name.npos || name == u"oid") && !isWideEnough)
     sqlType = widenedForSign(sqlType);
-  }
   // SQLite stores the port 50000 in a SMALLINT.
   if (dialect.storesAnything && (sqlType == SQL_SMALLINT || sqlType == SQL_TINYINT))
     sqlType = SQL_INTEGER;

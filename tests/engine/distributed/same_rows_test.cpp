@@ -380,7 +380,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM halves WHERE x > 1"),
                 testing::HasSubstr("value <1.5>"));
   }
-  EXPECT_THAT(rows("SELECT lf_scale FROM lf_columns WHERE column_name = 'user'"), ElementsAre("0"));
+  connection->execute("UPDATE clock SET user = user + 1");
+  EXPECT_THAT(rows("SELECT user FROM clock"), ElementsAre("8"));
   EXPECT_THAT(rows("SELECT id FROM sales WHERE region = 'N'"), ElementsAre("9007199254740993"));
   EXPECT_THAT(rows("SELECT words FROM tags"), ElementsAre('{' + std::string(300, 'a') + '}'));
   EXPECT_THAT(rows("SELECT words FROM tags WHERE words = 'a'"), ElementsAre());
