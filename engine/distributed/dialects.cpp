@@ -123,7 +123,7 @@ constexpr Dialect kDialects[] = {
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.
      .askNumbered = "SELECT name FROM pragma_table_info('%ls') WHERE pk GROUP BY pk > 0 "
                     "HAVING COUNT(*) = 1 AND lower(type) = 'integer'",
-     .neededOptions = "StepAPI=0;NoTXN=0;"},
+     .neededOptions = "StepAPI=0;NoTXN=0;NoCreat=1;"},
     // A data source of our own.
     {.name = "Lumenforge",
      .dividesIntegers = true,

@@ -127,9 +127,9 @@ struct Dialect {
   std::string_view endCancelled;
   // Words in front of the user's connection string. SQLite's count before his. They have the driver
   // read whole results, since with its other way a change ends those that are open, as if the last
-  // row had come; and have transactions, without which a change that fails would stay in part.
-  // MariaDB's count after his, but before a DSN's. They have an UPDATE count the rows that it
-  // leaves as they are, too: clients take none for a failure.
+  // row had come; have transactions, without which a change that fails would stay in part; and make
+  // no new file where a path is wrong. MariaDB's count after his, but before a DSN's. They have an
+  // UPDATE count the rows that it leaves as they are, too: clients take none for a failure.
   std::string_view neededOptions;
   bool schemaIsCatalog = false;    // in the arguments of the catalog functions
   bool outputsAreColumns = false;  // a procedure's output parameters come as its result

@@ -520,6 +520,10 @@ TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
   std::filesystem::copy_file(known.substr(start), path);
   connect("[Database lite]\nConnect=" + known.substr(0, start) + path);
   EXPECT_THAT(rows("SELECT a FROM t"), ElementsAre("1"));
+  std::filesystem::remove(path);
+  connect("[Database lite]\nConnect=" + known.substr(0, start) + path);
+  EXPECT_THAT(errorOf("SELECT a FROM lite.t"), HasSubstr("connect failed"));
+  EXPECT_FALSE(std::filesystem::exists(path));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {

@@ -72,6 +72,7 @@ DatabaseServers::DatabaseServers() {
 void DatabaseServers::start() {
   const std::string& folder = folder_.path();
   folder_.write("log", "");
+  folder_.write("lite.db", "");
   std::filesystem::create_directory(folder + "/maria");
   if (const passwd* nobody = geteuid() == 0 ? getpwnam("nobody") : nullptr) {
     for (const std::string& path : {folder, folder + "/maria"}) {
@@ -172,6 +173,7 @@ void DatabaseServers::clear() {
   execute("pg", {"DROP SCHEMA public CASCADE", "CREATE SCHEMA public"});
   execute("maria", {"DROP DATABASE test", "CREATE DATABASE test"});
   std::filesystem::remove(folder_.pathOf("lite.db"));
+  folder_.write("lite.db", "");
 }
 
 }  // namespace support
