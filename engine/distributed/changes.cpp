@@ -56,9 +56,10 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
       target.connection().coordinator().forget_definition(*table.location);
       failForChangedDefinition(table.location->name);
     }
-    if (now != types.end()) last = now;
+    if (now == types.end()) continue;
+    last = now;
     const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
-    if (now != types.end() &&
+    if (now->type != XO_TYPE_NONE &&
         (mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale)))
       return target.connection().requireSameDefinition(target.statement(), table);
   }

@@ -207,13 +207,16 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   const std::u16string query = queryWithoutRows(session_, table);
   const auto prepareQuery = [&] {
     SQLSMALLINT count;
-    SQLRETURN status = session_.prepare(handle, query);
-    // SQLite looks whether its tables have changed only when a statement runs.
-    if (session_.dialect->storesAnything && SQL_SUCCEEDED(status) &&
-        SQL_SUCCEEDED(status = odbc().Execute(handle))) {
+    SQLRETURN status = SQL_SUCCESS;
+    // SQLite looks whether its tables have changed only when a statement runs. That isn't `query`,
+    // since its driver crashes if the result has fewer columns by then.
+    if (session_.dialect->storesAnything) {
+      const std::u16string any = u"SELECT 1 FROM sqlite_master WHERE 1 = 0";
+      status = odbc().ExecDirectW(handle, argument(any), SQL_NTS);
+      if (!SQL_SUCCEEDED(status)) return status;
       odbc().FreeStmt(handle, SQL_CLOSE);
-      status = session_.prepare(handle, query);
     }
+    status = session_.prepare(handle, query);
     return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
   };
   const auto check = [&] { owner.checkCancelAndTimeout(); };
@@ -225,9 +228,8 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   if (!SQL_SUCCEEDED(status)) return {};
   std::vector<CatalogColumn> columns = engineColumns(*session_.dialect, handle);
   // The driver still takes them for texts.
-  std::erase_if(columns, [&](const CatalogColumn& column) {
-    return looseValues_.isExamined(table, column.name);
-  });
+  for (CatalogColumn& column : columns)
+    if (looseValues_.isExamined(table, column.name)) column.type = XO_TYPE_NONE;
   return columns;
 }
 

@@ -511,6 +511,22 @@ TEST_F(Distributed, NoValueGoesUnderAnotherNameIfATableIsMadeAnewInAnotherOrder)
     connection->execute("INSERT INTO o SELECT * FROM " + table);
     EXPECT_THAT(rows("SELECT DISTINCT first, second FROM o"), ElementsAre("a|z")) << name;
   }
+  make("lite", "(low, high)");
+  connect(servers().sections());
+  rows("SELECT * FROM lite.t");
+  make("lite", "(high, low)");
+  errorOf("INSERT INTO lite.t VALUES ('z', 'a')");
+  EXPECT_THAT(rows("SELECT DISTINCT low, high FROM lite.t"), ElementsAre("a|z"));
+}
+
+// SQLite's driver does that if a prepared query no longer finds a column without a type.
+TEST_F(Distributed, AnSqliteTableThatLosesAColumnCrashesNoProgram) {
+  servers().execute("lite", {"CREATE TABLE t (a INTEGER, b)"});
+  connect(servers().sections());
+  rows("SELECT * FROM t");
+  servers().execute("lite", {"DROP TABLE t", "CREATE TABLE t (a INTEGER)"});
+  connection->execute("INSERT INTO t (a) VALUES (1)");
+  EXPECT_THAT(rows("SELECT a FROM t"), ElementsAre("1"));
 }
 
 TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
