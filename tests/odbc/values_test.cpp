@@ -726,11 +726,15 @@ TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
   insert.prepare("INSERT INTO t VALUES (?, ?)");
   EXPECT_EQ(insert.execute(), "ok");
 
-  connection.run("DROP TABLE t");
-  connection.run("CREATE TABLE t (m NUMERIC(7, 2), p TIMESTAMP)");
-  EXPECT_EQ(insert.execute(), "error HY000");
-  insert.prepare("INSERT INTO t VALUES (?, ?)");
-  EXPECT_EQ(insert.execute(), "ok");
+  // Some programs prepare it again, and others, such as pyodbc, only execute it.
+  for (const auto& [type, prepares] :
+       {std::pair("NUMERIC(7, 2)", true), {"NUMERIC(5, 1)", false}}) {
+    connection.run("DROP TABLE t");
+    connection.run("CREATE TABLE t (m " + std::string(type) + ", p TIMESTAMP)");
+    EXPECT_EQ(insert.execute(), "error HY007");
+    if (prepares) insert.prepare("INSERT INTO t VALUES (?, ?)");
+    EXPECT_EQ(insert.execute(), "ok");
+  }
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");
 }
 

@@ -16,7 +16,8 @@ ReturnCode BaseStatement::execute() {
     if (!requireClosedCursor() || (awaitsData() && !closeResult())) return ReturnCode::kError;
     if (!planLost_) return prepareAndExecute(false);
 
-    // A commit has deleted the prepared statement, so it is prepared again without the application.
+    // A commit has deleted the prepared statement, or a table has changed. So it is prepared again
+    // without the application.
     std::u16string text = std::move(sqlText);
     if (!resetForExecute()) return ReturnCode::kError;
     sqlText = std::move(text);
@@ -106,6 +107,8 @@ bool BaseStatement::continueExecution(int firstParameter) {
   diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
   if (!executed) {
     giveUpExecution();
+    // Programs such as pyodbc don't prepare a text again, but only execute it.
+    if (list.size() > watermark && stateOf(*list.last()) == u"HY007") planLost_ = true;
     if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;

@@ -567,7 +567,7 @@ class BaseStatement {
   bool forUpdateAppended_ = false;
   bool executedSincePrepare_ = false;
   bool executionFailed_ = false;        // since the prepare, which may be why
-  std::atomic<bool> planLost_ = false;  // a commit has deleted the driver's prepared statement
+  std::atomic<bool> planLost_ = false;  // the driver's prepared statement can't be used any more
   bool preparing_ = false;              // what is pending within an execution
   ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
   size_t executionWatermark_ = 0;
