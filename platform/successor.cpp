@@ -88,6 +88,11 @@ bool isClaimed(const File& draft) {
 // after it.
 bool renameBack(const std::string& path, bool isAlone) {
   const std::string spare = spareNameOf(path);
+  // After a kill, SMB's client may still know the file by its old name. It first learns that the
+  // server doesn't, and forgets the name when that is looked up again.
+  struct statx status;
+  for (int looks = 0; looks < 2; ++looks)
+    statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status);
   if (link(spare.c_str(), path.c_str()) == 0) return unlink(spare.c_str()), true;
   // Not every file system has links.
   return errno == EEXIST || (isAlone && rename(spare.c_str(), path.c_str()) == 0);

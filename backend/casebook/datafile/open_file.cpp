@@ -59,7 +59,7 @@ platform::File OpenFile::findPath() {
   absolutePath_ = platform::joinPath(platform::currentFolder(), name.GetU8());
   const auto found = platform::FileStatus::ofEntry(absolutePath_);
   const bool isOnDisk = major(found.st_dev) != 0;
-  return !found || (!isOnDisk && platform::isOnSmb(absolutePath_))
+  return !found || (!isOnDisk && platform::isOnSmb(std::string(platform::folderOf(absolutePath_))))
              ? platform::lookUpAnew(absolutePath_)
              : platform::File();
 }
