@@ -220,10 +220,12 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
   TRACE(TM_CALL, "damdqp_get_db_name() called.");
   const Location location = coordinator_->get_table_db(QualifiedName::of(table));
   // Where an INSERT puts the values of a SELECT * is decided by their order, and the table may have
-  // been made anew with another.
+  // been made anew with another. And the SUM of a view that was empty seemed to be a text.
   const SqlStmtNode& query = *statement.query;
-  if (query.type == DAM_INSERT && query.source->isQuery() && &table != query.tables.front() &&
-      schemaFunction == &DamDqpIpInterface::schemaW)
+  const bool copies =
+      query.type == DAM_INSERT && query.source->isQuery() && &table != query.tables.front();
+  if (schemaFunction == &DamDqpIpInterface::schemaW &&
+      (copies || connectedDatabase(location.database).provider->needsRows(location.name)))
     coordinator_->forget_definition(location);
   table.location =
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});

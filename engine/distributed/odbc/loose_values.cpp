@@ -75,6 +75,13 @@ bool LooseValues::isExamined(Name table, Name column) const {
   return known != tables_.end() && known->second.contents.contains(column);
 }
 
+bool LooseValues::foundNone(Name table) const {
+  const auto known = tables_.find(table);
+  return known != tables_.end() && !known->second.contents.empty() &&
+         std::ranges::all_of(known->second.contents,
+                             [](const auto& each) { return each.second == Contents::kUnknown; });
+}
+
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
   Oddity& known = oddities_[{table, column}];
   const std::u16string state = stateOfData();

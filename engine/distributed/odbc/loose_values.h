@@ -29,6 +29,8 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, std::vector<Column> columns);
   // Whether that was asked for the column.
   bool isExamined(Name table, Name column) const;
+  // Whether none of those columns had a value, so that they may still turn out to hold numbers.
+  bool foundNone(Name table) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.

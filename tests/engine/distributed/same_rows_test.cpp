@@ -457,6 +457,15 @@ TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) 
 }
 
 // By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
+TEST_F(Distributed, TheSumsOfAnSqliteViewAreNumbersFromItsFirstRowsOn) {
+  servers().execute("lite", {"CREATE TABLE t (k TEXT, x INTEGER)",
+                             "CREATE VIEW v AS SELECT k, SUM(x) AS total FROM t GROUP BY k"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT total FROM v"), testing::IsEmpty());
+  connection->execute("INSERT INTO t VALUES (('a', 95), ('b', 1000))");
+  EXPECT_THAT(rows("SELECT k FROM v WHERE total > 100"), testing::ElementsAre("b"));
+}
+
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   servers().execute(
       "maria", {"CREATE TABLE t (k INTEGER, p DECIMAL(5, 2), late DATETIME, clock TIME, u INTEGER "
