@@ -12,6 +12,9 @@ import unittest
 
 import pyodbc
 
+# Else a child is refused only by its first statement, as it takes its parent's connection.
+pyodbc.pooling = False
+
 FOLDER, LIBRARIES = os.environ["FOLDER"], os.environ["LIBRARIES"]
 CLASSES = f"file:{LIBRARIES}/countries_classes/"
 COUNTRY = "SELECT name FROM countries WHERE code = 'CI'"
