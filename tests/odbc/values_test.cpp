@@ -726,13 +726,21 @@ TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
   insert.prepare("INSERT INTO t VALUES (?, ?)");
   EXPECT_EQ(insert.execute(), "ok");
 
-  // Some programs prepare it again, and others, such as pyodbc, only execute it.
+  // Some programs prepare it again, and others, such as pyodbc, only execute it, perhaps while the
+  // table is missing.
   for (const auto& [type, prepares] :
        {std::pair("NUMERIC(7, 2)", true), {"NUMERIC(5, 1)", false}}) {
+    const std::string create = "CREATE TABLE t (m " + std::string(type) + ", p TIMESTAMP)";
     connection.run("DROP TABLE t");
-    connection.run("CREATE TABLE t (m " + std::string(type) + ", p TIMESTAMP)");
+    connection.run(create);
     EXPECT_EQ(insert.execute(), "error HY007");
-    if (prepares) insert.prepare("INSERT INTO t VALUES (?, ?)");
+    if (prepares) {
+      insert.prepare("INSERT INTO t VALUES (?, ?)");
+    } else {
+      connection.run("DROP TABLE t");
+      EXPECT_EQ(insert.execute(), "error 42S02");
+      connection.run(create);
+    }
     EXPECT_EQ(insert.execute(), "ok");
   }
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");

@@ -18,11 +18,18 @@ ReturnCode BaseStatement::execute() {
 
     // A commit has deleted the prepared statement, or a table has changed. So it is prepared again
     // without the application.
-    std::u16string text = std::move(sqlText);
+    const std::u16string text = sqlText;
     if (!resetForExecute()) return ReturnCode::kError;
-    sqlText = std::move(text);
+    sqlText = text;
     statementKind = StatementKind::kPrepared;
-    return prepareAndExecute(true);
+    const ReturnCode result = prepareAndExecute(true);
+    // While the table is missing, that fails. The application may execute it again later.
+    if (executionState == ExecutionState::kAllocated && !asyncPending) {
+      sqlText = text;
+      statementKind = StatementKind::kPrepared;
+      executionState = ExecutionState::kPrepared;
+    }
+    return result;
   });
 }
 
