@@ -4,12 +4,13 @@
 
 namespace engine {
 
-std::set<std::u16string> LooseValues::numbersAmong(Name table, std::vector<Column> columns) {
+std::set<std::u16string> LooseValues::numbersAmong(Name table,
+                                                   std::vector<std::u16string> columns) {
   std::set<std::u16string> numbers;
   if (columns.empty()) return numbers;
   Table& known = tables_[table];
-  std::erase_if(columns, [&](const Column& column) {
-    return known.contents[column.name] == Contents::kTexts;
+  std::erase_if(columns, [&](const std::u16string& column) {
+    return known.contents[column] == Contents::kTexts;
   });
   if (columns.empty()) return numbers;
   const std::u16string state = stateOfData();
@@ -25,17 +26,17 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table, std::vector<Colum
       currentErrors().resize(errors);
     }
   }
-  for (const Column& column : columns)
-    if (known.contents[column.name] == Contents::kNumbers) numbers.insert(column.name);
+  for (const std::u16string& column : columns)
+    if (known.contents[column] == Contents::kNumbers) numbers.insert(column);
   return numbers;
 }
 
-// A text stays one, also for a prepared INSERT that fills an empty column with numbers.
-void LooseValues::examine(Name table, std::vector<Column> columns, Table& known) {
+// A text stays one.
+void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table& known) {
   const auto answersTo = [&](auto question, const char16_t* limit) {
     std::u16string query;
-    for (const Column& column : columns)
-      query += (query.empty() ? u"SELECT " : u", ") + question(quotedForDatabase(column.name));
+    for (const std::u16string& column : columns)
+      query += (query.empty() ? u"SELECT " : u", ") + question(quotedForDatabase(column));
     const std::vector<TextRow> answers =
         session_.rowsOf(query + u" FROM " + quotedForDatabase(table) + limit);
     return answers.empty() ? TextRow{std::vector<std::u16string>(columns.size())} : answers[0];
@@ -47,10 +48,11 @@ void LooseValues::examine(Name table, std::vector<Column> columns, Table& known)
         return u"typeof(" + column + u") IN ('text', 'blob') AND " + column + u" <> ''";
       },
       u" LIMIT 1");
+  known.isEmpty = first.text(1).empty();
   for (size_t i = 0; i < columns.size(); ++i)
-    if (first.text(i + 1) == u"1") known.contents[columns[i].name] = Contents::kTexts;
-  std::erase_if(columns, [&](const Column& column) {
-    return known.contents[column.name] == Contents::kTexts;
+    if (first.text(i + 1) == u"1") known.contents[columns[i]] = Contents::kTexts;
+  std::erase_if(columns, [&](const std::u16string& column) {
+    return known.contents[column] == Contents::kTexts;
   });
   if (columns.empty()) return;
   const TextRow all = answersTo(
@@ -63,10 +65,9 @@ void LooseValues::examine(Name table, std::vector<Column> columns, Table& known)
       u"");
   for (size_t i = 0; i < columns.size(); ++i) {
     const std::u16string& answer = all.text(i + 1);
-    known.contents[columns[i].name] = answer == u"0" ? Contents::kNumbers
-                                      : answer.empty() && !columns[i].isDeclared
-                                          ? Contents::kUnknown
-                                          : Contents::kTexts;
+    known.contents[columns[i]] = answer.empty()   ? Contents::kUnknown
+                                 : answer == u"0" ? Contents::kNumbers
+                                                  : Contents::kTexts;
   }
 }
 
@@ -75,11 +76,9 @@ bool LooseValues::isExamined(Name table, Name column) const {
   return known != tables_.end() && known->second.contents.contains(column);
 }
 
-bool LooseValues::foundNone(Name table) const {
+bool LooseValues::wasEmpty(Name table) const {
   const auto known = tables_.find(table);
-  return known != tables_.end() && !known->second.contents.empty() &&
-         std::ranges::all_of(known->second.contents,
-                             [](const auto& each) { return each.second == Contents::kUnknown; });
+  return known != tables_.end() && known->second.isEmpty;
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {

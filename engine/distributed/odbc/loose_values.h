@@ -16,21 +16,17 @@ namespace engine {
 class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
-  struct Column {
-    std::u16string name;
-    bool isDeclared = false;  // with some type
-  };
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. Of such columns,
   // this gives those that hold only numbers, if a DOUBLE holds them all.
-  std::set<std::u16string> numbersAmong(Name table, std::vector<Column> columns);
+  std::set<std::u16string> numbersAmong(Name table, std::vector<std::u16string> columns);
   // Whether that was asked for the column.
   bool isExamined(Name table, Name column) const;
-  // Whether none of those columns had a value, so that they may still turn out to hold numbers.
-  bool foundNone(Name table) const;
+  // Whether the table had no rows then, so that they may still turn out to be numbers.
+  bool wasEmpty(Name table) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
@@ -41,13 +37,14 @@ class LooseValues {
   struct Table {
     std::u16string state;  // the database's when the contents were found
     std::map<std::u16string, Contents> contents;
+    bool isEmpty = false;
   };
   struct Oddity {
     std::u16string state;
     bool isFound = false;
   };
 
-  void examine(Name table, std::vector<Column> columns, Table& known);
+  void examine(Name table, std::vector<std::u16string> columns, Table& known);
   std::u16string stateOfData();
 
   OdbcSession& session_;

@@ -162,10 +162,9 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 
 void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   if (!session_.dialect->storesAnything) return;
-  std::vector<LooseValues::Column> unclear;
+  std::vector<std::u16string> unclear;
   for (const TextRow& row : rows)
-    if (columnIn(session_, row, 0).foreign)
-      unclear.push_back({row.text(kColumnName), !row.text(kTypeName).empty()});
+    if (columnIn(session_, row, 0).foreign) unclear.push_back(row.text(kColumnName));
   const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, std::move(unclear));
   for (TextRow& row : rows)
     if (numbers.contains(row.text(kColumnName)))

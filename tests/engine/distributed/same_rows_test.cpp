@@ -457,13 +457,20 @@ TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) 
 }
 
 // By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
-TEST_F(Distributed, TheSumsOfAnSqliteViewAreNumbersFromItsFirstRowsOn) {
-  servers().execute("lite", {"CREATE TABLE t (k TEXT, x INTEGER)",
-                             "CREATE VIEW v AS SELECT k, SUM(x) AS total FROM t GROUP BY k"});
+TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
+  servers().execute("lite", {"CREATE TABLE t (k TEXT, x MONEY)",
+                             "CREATE VIEW v AS SELECT k, SUM(x) AS x FROM t GROUP BY k"});
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT total FROM v"), testing::IsEmpty());
-  connection->execute("INSERT INTO t VALUES (('a', 95), ('b', 1000))");
-  EXPECT_THAT(rows("SELECT k FROM v WHERE total > 100"), testing::ElementsAre("b"));
+  EXPECT_THAT(rows("SELECT x FROM v"), testing::IsEmpty());
+  support::Statement insert(*connection, "INSERT INTO t VALUES (?, ?)");
+  for (const auto& [name, price] : {std::pair("a", "95"), {"b", "1000"}}) {
+    insert.bind(0, name);
+    insert.bind(1, price);
+    insert.execute();
+    // This looks at the table anew, and the statement above goes on.
+    for (const std::string table : {"t", "v"})
+      EXPECT_THAT(rows("SELECT MAX(x) FROM " + table), testing::ElementsAre(price)) << table;
+  }
 }
 
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
