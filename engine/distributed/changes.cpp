@@ -45,6 +45,7 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
   const SqlTableNode& table = *node.tables.front();
   const std::vector<CatalogColumn> types =
       target.database().provider->typesOfColumns(target.statement(), table.location->name);
+  if (types.empty()) return;
   auto last = types.begin();
   for (const SqlColNode* column : changed) {
     const SqlTypeInfo& known = column->type;
@@ -56,7 +57,8 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
       target.connection().coordinator().forget_definition(*table.location);
       failForChangedDefinition(table.location->name);
     }
-    if (now == types.end()) continue;
+    if (now == types.end())
+      return target.connection().requireSameDefinition(target.statement(), table);
     last = now;
     const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
     if (now->type != XO_TYPE_NONE &&

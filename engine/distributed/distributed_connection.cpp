@@ -268,10 +268,15 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
+    const bool isFilled = query.type == DAM_INSERT && table == query.tables.front();
     bool changed = false;
-    // A database that can't be asked says why when it is to run the statement.
+    // A database that can't be asked says why when it is to run the statement. What an INSERT was
+    // prepared to give SQLite's MONEY is right whatever that seems to hold by now, and the declared
+    // types are looked at before each change.
     if (location && succeedsQuietly([&] {
-          changed = !coordinator_->keeps_definition(*location, location->definition);
+          changed = !(isFilled &&
+                      connectedDatabase(location->database).provider->dialect().storesAnything) &&
+                    !coordinator_->keeps_definition(*location, location->definition);
         }) &&
         changed)
       return location->name;

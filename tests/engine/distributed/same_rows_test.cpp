@@ -471,6 +471,9 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
     for (const std::string table : {"t", "v"})
       EXPECT_THAT(rows("SELECT MAX(x) FROM " + table), testing::ElementsAre(price)) << table;
   }
+  insert.bind(0, "c");
+  insert.bind(1, "free");
+  insert.execute();
 }
 
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
