@@ -61,8 +61,10 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
       return target.connection().requireSameDefinition(target.statement(), table);
     last = now;
     const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
-    if (now->type != XO_TYPE_NONE &&
-        (mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale)))
+    // What only its values tell the type of is a text or a double.
+    if (now->type == XO_TYPE_NONE
+            ? !isText(known.code) && known.code != SQL_DOUBLE
+            : mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale))
       return target.connection().requireSameDefinition(target.statement(), table);
   }
 }

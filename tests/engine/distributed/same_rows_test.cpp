@@ -474,6 +474,14 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   insert.bind(0, "c");
   insert.bind(1, "free");
   insert.execute();
+
+  servers().execute("lite", {"CREATE TABLE remade (x INTEGER)"});
+  support::Statement whole(*connection, "INSERT INTO remade VALUES (?)");
+  whole.bind(0, "1");
+  whole.execute();
+  servers().execute("lite", {"DROP TABLE remade", "CREATE TABLE remade (x MONEY)"});
+  whole.bind(0, "1.50");  // which an INTEGER would cut
+  EXPECT_THROW(whole.execute(), support::EngineError);
 }
 
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
