@@ -48,7 +48,7 @@ void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table
         return u"typeof(" + column + u") IN ('text', 'blob') AND " + column + u" <> ''";
       },
       u" LIMIT 1");
-  known.isEmpty = first.text(1).empty();
+  known.isNew = false;
   for (size_t i = 0; i < columns.size(); ++i)
     if (first.text(i + 1) == u"1") known.contents[columns[i]] = Contents::kTexts;
   std::erase_if(columns, [&](const std::u16string& column) {
@@ -68,7 +68,14 @@ void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table
     known.contents[columns[i]] = answer.empty()   ? Contents::kUnknown
                                  : answer == u"0" ? Contents::kNumbers
                                                   : Contents::kTexts;
+    known.isNew |= answer.empty();
   }
+  // To look again before each statement would take long in a large table whose column is never
+  // used.
+  known.isNew =
+      known.isNew &&
+      session_.rowsOf(u"SELECT 1 FROM " + quotedForDatabase(table) + u" LIMIT 1 OFFSET 100")
+          .empty();
 }
 
 bool LooseValues::isExamined(Name table, Name column) const {
@@ -76,9 +83,9 @@ bool LooseValues::isExamined(Name table, Name column) const {
   return known != tables_.end() && known->second.contents.contains(column);
 }
 
-bool LooseValues::wasEmpty(Name table) const {
+bool LooseValues::wasNew(Name table) const {
   const auto known = tables_.find(table);
-  return known != tables_.end() && known->second.isEmpty;
+  return known != tables_.end() && known->second.isNew;
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {

@@ -25,8 +25,8 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, std::vector<std::u16string> columns);
   // Whether that was asked for the column.
   bool isExamined(Name table, Name column) const;
-  // Whether the table had no rows then, so that they may still turn out to be numbers.
-  bool wasEmpty(Name table) const;
+  // Whether one of them had no values then, and the table few rows. So it may soon hold numbers.
+  bool wasNew(Name table) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
@@ -37,7 +37,7 @@ class LooseValues {
   struct Table {
     std::u16string state;  // the database's when the contents were found
     std::map<std::u16string, Contents> contents;
-    bool isEmpty = false;
+    bool isNew = false;
   };
   struct Oddity {
     std::u16string state;

@@ -462,6 +462,8 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
                              "CREATE VIEW v AS SELECT k, SUM(x) AS x FROM t GROUP BY k"});
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT x FROM v"), testing::IsEmpty());
+  connection->execute("INSERT INTO t VALUES ('n', NULL)");
+  EXPECT_THAT(rows("SELECT x FROM v"), testing::ElementsAre("NULL"));
   support::Statement insert(*connection, "INSERT INTO t VALUES (?, ?)");
   for (const auto& [name, price] : {std::pair("a", "95"), {"b", "1000"}}) {
     insert.bind(0, name);
