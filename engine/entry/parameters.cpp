@@ -211,7 +211,9 @@ bool Parameters::bind(int index) {
     // One that was planned for an earlier value is again what it was described as.
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
-    const XoType wanted = typed ? described : marker.givenType;
+    XoType wanted = typed ? described : marker.givenType;
+    const SqlColNode* const column = isNumber(marker.givenType) ? columnStoring(*place) : nullptr;
+    if (column && takesAnyNumber(*column)) wanted = typeStoredIn(*column, marker.givenType);
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;

@@ -84,7 +84,7 @@ enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 // writes the values in a way of its own.
 inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000,
-                          kColumnIsEnum = 0x100000;
+                          kColumnIsEnum = 0x100000, kColumnHasNoType = 0x200000;
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.

@@ -30,12 +30,13 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
 // pay would: what CASE, DECODE or IFNULL chooses goes to the column as it is. In the type of the
 // choice, DECODE(id, 1, 5, pay) would lose its cents, and 00501 its zeros beside a number. And a
 // number goes into a column of decimals or text with the digits that were written.
-void storeAsGiven(XmTree& tree, const SqlTypeInfo& column, SqlValExp& exp) {
+void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.setFunctions) return;
   if (exp.holds(SqlValType::kLiteral)) {
     Arena arena;
     Value& value = exp.value->value;
-    if (isNumber(value.type)) value = copyValue(asWritten(exp, value, column.code, arena), tree);
+    const XoType type = typeStoredIn(column, value.type);
+    if (isNumber(value.type)) value = copyValue(asWritten(exp, value, type, arena), tree);
     return;
   }
   const std::vector<SqlValExp*> results = resultsOfChoice(exp);
@@ -48,7 +49,8 @@ void storeAsGiven(XmTree& tree, const SqlTypeInfo& column, SqlValExp& exp) {
   if (exp.caseExp) exp.caseExp->isStored = true;
   if (exp.call) exp.call->resultType = XO_TYPE_ANY;
   // DISTINCT compares all values in one type, and another database stores or gives them in one.
-  if (differ && !isText(exp.resultType.code)) exp.resultType = column;
+  if (differ && !isText(exp.resultType.code) && !takesAnyNumber(column))
+    exp.resultType = column.type;
 }
 
 void validateTableStatement(Validation& v, const Scope& scope) {
@@ -114,7 +116,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   // A group has the type by which its rows were put together, and a UNION that of all its members.
   if (source.isQuery() && source.groupBy.empty() && !source.nextUnion) {
     for (int i = 0; i < source.selectList.size(); ++i)
-      storeAsGiven(v.tree, targets[i]->type, *source.selectList[i]);
+      storeAsGiven(v.tree, *targets[i], *source.selectList[i]);
   }
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
@@ -251,7 +253,7 @@ void validateStatement(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   validateSingleStatement(v, root);
   setParent(&root, root.parent);
   for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root))
-    if (item->column) storeAsGiven(tree, item->column->type, *item->value);
+    if (item->column) storeAsGiven(tree, *item->column, *item->value);
   // WHERE, with its subqueries, is bound before the order of the tables is known.
   for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
     if (column->table) column->tableProcessOrder = column->table->processOrder;

@@ -55,6 +55,13 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
 
 }  // namespace
 
+bool takesAnyNumber(const SqlColNode& column) { return column.operatorSupport & kColumnHasNoType; }
+
+XoType typeStoredIn(const SqlColNode& column, XoType given) {
+  if (!takesAnyNumber(column) || !isNumber(given)) return column.type.code;
+  return isInteger(given) ? given : SQL_DOUBLE;
+}
+
 std::string_view fittedText(std::string_view text, const SqlColNode& column, size_t mostBytes) {
   return fitted(text, column, mostBytes);
 }
@@ -66,7 +73,7 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& value) {
-  const XoType type = column.type.code;
+  const XoType type = typeStoredIn(column, value.isLiteral() ? value.type : XO_TYPE_NONE);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {
     return number.isLiteral() && isFloating(number.type) && std::isnan(number.floating());

@@ -32,6 +32,11 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& value);
 
+// SQLite keeps in a column without a type what it is given, and finds no number there that has
+// become a text. So an integer stays one, and any other number becomes a DOUBLE.
+bool takesAnyNumber(const SqlColNode& column);
+XoType typeStoredIn(const SqlColNode& column, XoType given);
+
 // The text, without the blanks at its end that the column has no room for. Fails with 22001 if that
 // is not enough. The column's size counts characters.
 std::string_view fittedText(std::string_view text, const SqlColNode& column,

@@ -171,11 +171,12 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
-  column.writtenAs = name == u"uuid"    ? kColumnIsUuid
-                     : name == u"inet"  ? kColumnIsAddress
-                     : name == u"money" ? kColumnIsMoney
-                     : name == u"enum"  ? kColumnIsEnum
-                                        : 0;
+  column.writtenAs = name == u"uuid"                          ? kColumnIsUuid
+                     : name == u"inet"                        ? kColumnIsAddress
+                     : name == u"money"                       ? kColumnIsMoney
+                     : name == u"enum"                        ? kColumnIsEnum
+                     : name.empty() && dialect.storesAnything ? kColumnHasNoType
+                                                              : 0;
   return column;
 }
 

@@ -456,7 +456,23 @@ TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) 
               testing::ElementsAre("3000000000000.00|-3000000000000.00"));
 }
 
-// By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
+// As texts, SQLite wouldn't find them.
+TEST_F(Distributed, NumbersStayNumbersInAColumnOfSqlitesWithoutAType) {
+  servers().execute("lite", {"CREATE TABLE movie (title, year, score)",
+                             "CREATE VIEW types AS SELECT typeof(title) || ' ' || typeof(year) || "
+                             "' ' || typeof(score) AS kind FROM movie"});
+  connect(servers().sections());
+  support::Statement insert(*connection, "INSERT INTO movie VALUES (?, ?, ?)");
+  insert.bind(0, "1984");
+  insert.bind(1, "1984", LFDS_TYPE_INTEGER);
+  insert.bind(2, "7.5", LFDS_TYPE_DOUBLE);
+  insert.execute();
+  connection->execute("INSERT INTO movie VALUES ('2001', 1968, 8.25)");
+  connection->execute("INSERT INTO movie VALUES ('2010', NULL, NULL)");
+  connection->execute("UPDATE movie SET year = 1984, score = 6.5 WHERE title = '2010'");
+  EXPECT_THAT(rows("SELECT DISTINCT kind FROM types"), testing::ElementsAre("text integer real"));
+}
+
 TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   servers().execute("lite", {"CREATE TABLE t (k TEXT, x MONEY)",
                              "CREATE VIEW v AS SELECT k, SUM(x) AS x FROM t GROUP BY k"});
@@ -486,6 +502,7 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   EXPECT_THROW(whole.execute(), support::EngineError);
 }
 
+// By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
 TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
   servers().execute(
       "maria", {"CREATE TABLE t (k INTEGER, p DECIMAL(5, 2), late DATETIME, clock TIME, u INTEGER "
