@@ -264,11 +264,11 @@ std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query)
   return found;
 }
 
-std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
+std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool runsNext) {
   const DescribingTables describing(*query.hstmt);
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
-    const bool isFilled = query.type == DAM_INSERT && table == query.tables.front();
+    const bool isFilled = runsNext && query.type == DAM_INSERT && table == query.tables.front();
     bool changed = false;
     // A database that can't be asked says why when it is to run the statement. What an INSERT was
     // prepared to give SQLite's MONEY is right whatever that seems to hold by now, and the declared

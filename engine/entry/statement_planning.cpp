@@ -95,8 +95,8 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
   parameters.moveTo(*query);
 }
 
-std::u16string StatementDriver::findChangedTable() {
-  return connection.distribution ? connection.distribution->findChangedTable(*query)
+std::u16string StatementDriver::findChangedTable(bool runsNext) {
+  return connection.distribution ? connection.distribution->findChangedTable(*query, runsNext)
                                  : findChangedDefinition(*this);
 }
 

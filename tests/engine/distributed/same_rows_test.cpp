@@ -500,6 +500,9 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   servers().execute("lite", {"DROP TABLE remade", "CREATE TABLE remade (x MONEY)"});
   whole.bind(0, "1.50");  // which an INTEGER would cut
   EXPECT_THROW(whole.execute(), support::EngineError);
+  // Not that a text is no INTEGER, which would be said for ever.
+  EXPECT_THAT([&] { whole.bind(0, "free"); },
+              testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("Prepare it again")));
 }
 
 // By an index MariaDB finds what the column would store of a value, as 3 by 2.5.
