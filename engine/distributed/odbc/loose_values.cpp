@@ -5,20 +5,23 @@
 namespace engine {
 
 std::set<std::u16string> LooseValues::numbersAmong(Name table,
-                                                   std::vector<std::u16string> columns) {
+                                                   const std::vector<std::u16string>& columns) {
   std::set<std::u16string> numbers;
-  if (columns.empty()) return numbers;
+  if (columns.empty()) {
+    tables_.erase(table);
+    return numbers;
+  }
   Table& known = tables_[table];
-  std::erase_if(columns, [&](const std::u16string& column) {
-    return known.contents[column] == Contents::kTexts;
-  });
-  if (columns.empty()) return numbers;
+  const std::u16string schema =
+      session_.rowsOf(u"SELECT schema_version FROM pragma_schema_version").at(0).text(1);
+  if (schema != known.schema) known = {.schema = schema};
+  for (const std::u16string& column : columns) known.holdsNumbers.try_emplace(column, false);
   const std::u16string state = stateOfData();
   if (state != known.state) {
     known.state.clear();
     const size_t errors = currentErrors().size();
     try {
-      examine(table, columns, known);
+      examine(table, known);
       known.state = state;
     } catch (const BrokenView&) {
       // It may have a column that can't be computed, and others that can. After any other failure,
@@ -26,13 +29,15 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table,
       currentErrors().resize(errors);
     }
   }
-  for (const std::u16string& column : columns)
-    if (known.contents[column] == Contents::kNumbers) numbers.insert(column);
+  for (const auto& [column, holdsNumbers] : known.holdsNumbers)
+    if (holdsNumbers) numbers.insert(column);
   return numbers;
 }
 
-// A text stays one.
-void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table& known) {
+// A column that has lost its values stays what it was, unless a table has been made anew.
+void LooseValues::examine(Name table, Table& known) {
+  std::vector<std::u16string> columns;
+  for (const auto& [column, holdsNumbers] : known.holdsNumbers) columns.push_back(column);
   const auto answersTo = [&](auto question, const char16_t* limit) {
     std::u16string query;
     for (const std::u16string& column : columns)
@@ -49,11 +54,14 @@ void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table
       },
       u" LIMIT 1");
   known.isNew = false;
-  for (size_t i = 0; i < columns.size(); ++i)
-    if (first.text(i + 1) == u"1") known.contents[columns[i]] = Contents::kTexts;
-  std::erase_if(columns, [&](const std::u16string& column) {
-    return known.contents[column] == Contents::kTexts;
-  });
+  std::vector<std::u16string> unclear;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (first.text(i + 1) == u"1")
+      known.holdsNumbers[columns[i]] = false;
+    else
+      unclear.push_back(columns[i]);
+  }
+  columns = std::move(unclear);
   if (columns.empty()) return;
   const TextRow all = answersTo(
       [](const std::u16string& column) {
@@ -65,10 +73,10 @@ void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table
       u"");
   for (size_t i = 0; i < columns.size(); ++i) {
     const std::u16string& answer = all.text(i + 1);
-    known.contents[columns[i]] = answer.empty()   ? Contents::kUnknown
-                                 : answer == u"0" ? Contents::kNumbers
-                                                  : Contents::kTexts;
-    known.isNew |= answer.empty();
+    if (answer.empty())
+      known.isNew = true;
+    else
+      known.holdsNumbers[columns[i]] = answer == u"0";
   }
   // To look again before each statement would take long in a large table whose column is never
   // used.
@@ -80,7 +88,7 @@ void LooseValues::examine(Name table, std::vector<std::u16string> columns, Table
 
 bool LooseValues::isExamined(Name table, Name column) const {
   const auto known = tables_.find(table);
-  return known != tables_.end() && known->second.contents.contains(column);
+  return known != tables_.end() && known->second.holdsNumbers.contains(column);
 }
 
 bool LooseValues::wasNew(Name table) const {

@@ -22,8 +22,8 @@ class LooseValues {
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. Of such columns,
   // this gives those that hold only numbers, if a DOUBLE holds them all.
-  std::set<std::u16string> numbersAmong(Name table, std::vector<std::u16string> columns);
-  // Whether that was asked for the column.
+  std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
+  // Whether that was last asked for the column, too.
   bool isExamined(Name table, Name column) const;
   // Whether one of them had no values then, and the table few rows. So it may soon hold numbers.
   bool wasNew(Name table) const;
@@ -33,10 +33,9 @@ class LooseValues {
   bool hasOddValues(Name table, Name column, XoType type);
 
  private:
-  enum class Contents { kUnknown, kTexts, kNumbers };
   struct Table {
-    std::u16string state;  // the database's when the contents were found
-    std::map<std::u16string, Contents> contents;
+    std::u16string state, schema;  // the database's when the contents were found
+    std::map<std::u16string, bool> holdsNumbers;
     bool isNew = false;
   };
   struct Oddity {
@@ -44,7 +43,7 @@ class LooseValues {
     bool isFound = false;
   };
 
-  void examine(Name table, std::vector<std::u16string> columns, Table& known);
+  void examine(Name table, Table& known);
   std::u16string stateOfData();
 
   OdbcSession& session_;

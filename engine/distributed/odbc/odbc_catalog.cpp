@@ -165,7 +165,7 @@ void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
   std::vector<std::u16string> unclear;
   for (const TextRow& row : rows)
     if (columnIn(session_, row, 0).foreign) unclear.push_back(row.text(kColumnName));
-  const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, std::move(unclear));
+  const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, unclear);
   for (TextRow& row : rows)
     if (numbers.contains(row.text(kColumnName)))
       row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));

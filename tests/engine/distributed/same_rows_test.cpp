@@ -492,6 +492,15 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   insert.bind(0, "c");
   insert.bind(1, "free");
   insert.execute();
+  // So does a copy. A column is again what it was once its only text is gone, and stays that while
+  // it is empty.
+  servers().execute("lite", {"CREATE TABLE copy (x MONEY)"});
+  for (const auto& [gone, sum] : {std::pair("c", "1095"), {"a", "1000"}, {"b", "NULL"}}) {
+    connection->execute("INSERT INTO copy SELECT x FROM t");
+    connection->execute("DELETE FROM t WHERE k = '" + std::string(gone) + "'");
+    connection->execute("INSERT INTO copy SELECT x FROM t");
+    EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre(sum)) << gone;
+  }
 
   servers().execute("lite", {"CREATE TABLE remade (x INTEGER)"});
   support::Statement whole(*connection, "INSERT INTO remade VALUES (?)");
