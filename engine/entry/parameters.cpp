@@ -212,8 +212,14 @@ bool Parameters::bind(int index) {
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     XoType wanted = typed ? described : marker.givenType;
-    const SqlColNode* const column = isNumber(marker.givenType) ? columnStoring(*place) : nullptr;
-    if (column && takesAnyNumber(*column)) wanted = typeStoredIn(*column, marker.givenType);
+    // Exact numbers, such as a BIGINT, arrive as CHAR.
+    const bool isExact = marker.givenType == SQL_CHAR && !marker.given.isNull();
+    const SqlColNode* const column =
+        isExact || isNumber(marker.givenType) ? columnStoring(*place) : nullptr;
+    if (column && takesAnyNumber(*column)) {
+      wanted = typeStoredIn(*column, isExact ? asNumber(marker.given, SQL_CHAR, false, values_).type
+                                             : marker.givenType);
+    }
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;

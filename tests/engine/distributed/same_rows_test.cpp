@@ -463,10 +463,14 @@ TEST_F(Distributed, NumbersStayNumbersInAColumnOfSqlitesWithoutAType) {
                              "' ' || typeof(score) AS kind FROM movie"});
   connect(servers().sections());
   support::Statement insert(*connection, "INSERT INTO movie VALUES (?, ?, ?)");
-  insert.bind(0, "1984");
-  insert.bind(1, "1984", LFDS_TYPE_INTEGER);
-  insert.bind(2, "7.5", LFDS_TYPE_DOUBLE);
-  insert.execute();
+  // The driver sends a BIGINT as CHAR.
+  for (const auto& [year, type] :
+       {std::pair("1984", LFDS_TYPE_INTEGER), {"1735000000000", LFDS_TYPE_CHAR}}) {
+    insert.bind(0, "1984");
+    insert.bind(1, year, type);
+    insert.bind(2, "7.5", LFDS_TYPE_DOUBLE);
+    insert.execute();
+  }
   connection->execute("INSERT INTO movie VALUES ('2001', 1968, 8.25)");
   connection->execute("INSERT INTO movie VALUES ('2010', NULL, NULL)");
   connection->execute("UPDATE movie SET year = 1984, score = 6.5 WHERE title = '2010'");
