@@ -746,5 +746,31 @@ TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");
 }
 
+// PHP and Perl keep what they have bound, and the names to which it belongs.
+TEST(Parameters, AResultOfOtherColumnsReachesNoneThatWereBoundBefore) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a VARCHAR(3), b VARCHAR(3))");
+  Statement query(connection);
+  query.prepare("SELECT * FROM t");
+  ASSERT_EQ(query.execute(), "ok");
+  query.close();
+  char text[4];
+  for (const std::string columns : {"b VARCHAR(3), a VARCHAR(3)", "a VARCHAR(9), b VARCHAR(3)"}) {
+    query.bindColumn(1, SQL_C_CHAR, text, sizeof text);
+    connection.run("DROP TABLE t");
+    connection.run("CREATE TABLE t (" + columns + ")");
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(query.execute(), "error HY007") << columns;
+    // Others, such as pyodbc, ask for the columns after each execution.
+    SQLFreeStmt(query, SQL_UNBIND);
+    for (const char* const rows : {" error HY007", ""}) {
+      EXPECT_EQ(query.execute(), "ok") << columns;
+      if (!*rows) SQLDescribeCol(query, 1, nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+      EXPECT_EQ(query.rows(), rows) << columns;
+      query.close();
+    }
+  }
+}
+
 }  // namespace
 }  // namespace stack

@@ -38,6 +38,7 @@ ReturnCode BaseStatement::execDirect(BaseInStringW text) {
     if (asyncPending) return prepareAndExecute(preparing_);
     if (!text.valid()) return postError(SqlState::kHY090);
     if (!requireClosedCursor()) return ReturnCode::kError;
+    toldColumns_.clear();
     if (executionState != ExecutionState::kAllocated && !resetForExecute())
       return ReturnCode::kError;
     statementKind = StatementKind::kDirect;
@@ -53,6 +54,12 @@ ReturnCode BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
       if (!prepareCore(sqlText)) return ReturnCode::kError;
       if (asyncPending) return ReturnCode::kStillExecuting;
       preparing_ = false;
+      // What is bound was bound for other columns. PHP would take a failed fetch for the last row.
+      if (!toldColumns_.empty() && highestBoundColumn() > 0 && describeOnDemand() &&
+          !hasToldColumns()) {
+        planLost_ = true;
+        return postError(SqlState::kHY007);
+      }
     }
     if (!(std::exchange(afterData, false) ? continueExecution(dataAtExecution_.number() + 1)
                                           : executeCore())) {
@@ -115,7 +122,11 @@ bool BaseStatement::continueExecution(int firstParameter) {
   if (!executed) {
     giveUpExecution();
     // Programs such as pyodbc don't prepare a text again, but only execute it.
-    if (list.size() > watermark && stateOf(*list.last()) == u"HY007") planLost_ = true;
+    if (list.size() > watermark && stateOf(*list.last()) == u"HY007") {
+      planLost_ = true;
+      if (toldColumns_.empty())
+        for (int i = 1; i <= resultColumnCount(); ++i) toldColumns_.push_back(ird->record(i));
+    }
     if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;
