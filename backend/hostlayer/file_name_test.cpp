@@ -131,6 +131,29 @@ TEST(FileNames, AReaderInAnotherProcessKeepsAWriterOut) {
   EXPECT_EQ(platform::readFile(name.GetU8()), "");
 }
 
+TEST(FileNames, AnNfsClientsWriterKeepsOnlyWritersOut) {
+  const platform::TemporaryFolder folder;
+  const ExtNameStr name = nameOf(folder.write("exported", "whole"));
+  // The server holds its clients' locks as record locks.
+  const auto client = platform::File::open(name.GetU8(), O_RDWR);
+  const auto isGranted = [&client](short type) {
+    struct flock whole {};
+    whole.l_type = type;
+    return fcntl(client.descriptor(), F_OFD_SETLK, &whole) == 0;
+  };
+  const auto opens = [&name](int flags) {
+    return platform::File(name.Sopen(flags, ExtNameStr::ShareDenyWrite, 0), "");
+  };
+  ASSERT_TRUE(isGranted(F_WRLCK));
+  EXPECT_TRUE(opens(O_RDONLY));
+  EXPECT_TRUE(!opens(O_RDWR | O_TRUNC) && errno == EACCES);
+  EXPECT_EQ(platform::readFile(name.GetU8()), "whole");
+
+  ASSERT_TRUE(isGranted(F_RDLCK));
+  const platform::File writer = opens(O_RDWR);
+  EXPECT_TRUE(writer && isGranted(F_RDLCK) && !isGranted(F_WRLCK));
+}
+
 TEST(Libraries, AreNamedAndLoaded) {
   const std::pair<const char*, const char*> kNames[] = {
       {"jvm", "libjvm.so"}, {"jvm.DLL", "libjvm.so"},   {"a/b.dll", "a/b.so"},

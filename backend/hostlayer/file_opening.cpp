@@ -13,6 +13,7 @@
 #include "hostlayer/file_name.h"
 #include "platform/file.h"
 #include "platform/file_status.h"
+#include "platform/file_system.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
 
@@ -59,6 +60,15 @@ bool hasBeenReplaced(int descriptor, const std::string& path) {
   return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
 }
 
+// An NFS server's own programs see its clients' locks only as record locks. A shared one keeps the
+// clients' writers out, and none of their readers. Not every file system has it.
+bool hasWriterOnNfs(int descriptor) {
+  struct flock whole {};
+  whole.l_type = F_RDLCK;
+  return !platform::isOnNetwork(descriptor) && fcntl(descriptor, F_OFD_SETLK, &whole) != 0 &&
+         (errno == EAGAIN || errno == EACCES);
+}
+
 // As open(2), but a conflict of locks is EWOULDBLOCK, and no stranger's link misleads a writer.
 int openLocked(const std::string& path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
@@ -69,6 +79,7 @@ int openLocked(const std::string& path, int flags, int share, int permissions) {
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);
+  if (!onlyReads(flags) && hasWriterOnNfs(descriptor)) return closeAndFail(descriptor, EWOULDBLOCK);
   if (hasBeenReplaced(descriptor, path)) {
     closeAndFail(descriptor, EWOULDBLOCK);
     return *lock == LOCK_SH ? openLocked(path, flags, share, permissions) : -1;
