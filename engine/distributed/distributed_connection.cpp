@@ -236,8 +236,7 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
   coordinator_->get_proc_db(QualifiedName::of(procedure));
 }
 
-std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
-  const DescribingTables describing(*query.hstmt);
+std::vector<SqlColNode*> DistributedConnection::comparedColumnsIn(SqlStmtNode& query) {
   std::vector<SqlNode*> roots;
   for (SqlCond* cond : nodesOf<SqlCond>(&query)) {
     roots.push_back(cond);
@@ -249,17 +248,24 @@ std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query)
     if (each->distinct || hasSetFunction(&each->selectList)) roots.push_back(&each->selectList);
   }
   std::vector<SqlColNode*> found;
-  for (SqlNode* root : roots) {
-    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement)) {
-      const TableLocation* const location = column->table ? column->table->location : nullptr;
-      const XoType type = column->type.code;
-      const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
-      if (!location || !mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
-      DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
-      if (provider.dialect().storesAnything &&
-          provider.hasOddValues(location->name, std::u16string(column->name), type))
-        found.push_back(column);
-    }
+  for (SqlNode* root : roots)
+    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement))
+      if (column->table && column->table->location) found.push_back(column);
+  return found;
+}
+
+std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
+  const DescribingTables describing(*query.hstmt);
+  std::vector<SqlColNode*> found;
+  for (SqlColNode* column : comparedColumnsIn(query)) {
+    const TableLocation& location = *column->table->location;
+    const XoType type = column->type.code;
+    const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
+    if (!mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
+    DamDbIpInterface& provider = *connectedDatabase(location.database).provider;
+    if (provider.dialect().storesAnything &&
+        provider.hasOddValues(location.name, std::u16string(column->name), type))
+      found.push_back(column);
   }
   return found;
 }
@@ -274,9 +280,15 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool 
     // prepared to give SQLite's MONEY is right whatever that seems to hold by now, and the declared
     // types are looked at before each change.
     if (location && succeedsQuietly([&] {
-          changed = !(isFilled &&
-                      connectedDatabase(location->database).provider->dialect().storesAnything) &&
-                    !coordinator_->keeps_definition(*location, location->definition);
+          const DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
+          if (isFilled && provider.dialect().storesAnything) return;
+          // What seemed to be a text while the table was empty would be compared as one.
+          if (provider.needsRows(location->name) &&
+              std::ranges::any_of(comparedColumnsIn(query), [&](const SqlColNode* column) {
+                return column->table == table && !(column->operatorSupport & kOpEqual);
+              }))
+            coordinator_->forget_definition(*location);
+          changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&
         changed)
       return location->name;

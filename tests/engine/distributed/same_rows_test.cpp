@@ -485,6 +485,7 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   connection->execute("INSERT INTO t VALUES ('n', NULL)");
   EXPECT_THAT(rows("SELECT x FROM v"), testing::ElementsAre("NULL"));
   support::Statement insert(*connection, "INSERT INTO t VALUES (?, ?)");
+  support::Statement remove(*connection, "DELETE FROM t WHERE x > ?");
   for (const auto& [name, price] : {std::pair("a", "95"), {"b", "1000"}}) {
     insert.bind(0, name);
     insert.bind(1, price);
@@ -493,6 +494,8 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
     for (const std::string table : {"t", "v"})
       EXPECT_THAT(rows("SELECT MAX(x) FROM " + table), testing::ElementsAre(price)) << table;
   }
+  remove.bind(0, "200");
+  EXPECT_THROW(remove.execute(), support::EngineError);  // not the row of 95
   insert.bind(0, "c");
   insert.bind(1, "free");
   insert.execute();
