@@ -770,6 +770,12 @@ TEST(Parameters, AResultOfOtherColumnsReachesNoneThatWereBoundBefore) {
       query.close();
     }
   }
+
+  connection.run("DROP TABLE t");
+  connection.run("CREATE TABLE t (a INTEGER)");
+  EXPECT_EQ(query.execute(), "error HY007");
+  ASSERT_EQ(SQLGetTypeInfo(query, SQL_INTEGER), SQL_SUCCESS);
+  EXPECT_EQ(query.fetch(), "ok");
 }
 
 }  // namespace

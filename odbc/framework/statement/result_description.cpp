@@ -108,9 +108,9 @@ void BaseStatement::describeBookmark() {
 }
 
 // PHP and Perl ask for the columns only once. After a table has changed, they would give its values
-// under other names, or read more than they have room for.
+// under other names, or read more than they have room for. Those of a catalog function are its own.
 bool BaseStatement::hasToldColumns() const {
-  if (toldColumns_.empty() || !described) return true;
+  if (toldColumns_.empty() || !described || statementKind == StatementKind::kCatalog) return true;
   if (std::ssize(toldColumns_) != resultColumnCount()) return false;
   for (int i = 1; i <= resultColumnCount(); ++i) {
     const RecordFields& told = toldColumns_[i - 1];
