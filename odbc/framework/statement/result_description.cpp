@@ -125,7 +125,7 @@ bool BaseStatement::hasToldColumns() const {
 }
 
 bool BaseStatement::findResultColumn(SQLUSMALLINT column) {
-  toldColumns_.clear();
+  if (!planLost_) toldColumns_.clear();
   if (resultColumnCount() == 0) return postFailure(SqlState::k07005);
   return column <= visibleColumnCount() || postFailure(SqlState::k07009);
 }
