@@ -278,10 +278,10 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
 }
 
 void failForChangedDefinition(std::u16string_view table) {
-  addErrorWithState("HY007", formatted("The definition of <%ls> has changed since the statement "
-                                       "was prepared. Prepare it again.",
-                                       table));
-  throw Failure{};
+  failWithText(Message::General,
+               formatted("The definition of <%ls> has changed since the statement "
+                         "was prepared. Prepare it again, or use a new cursor.",
+                         table));
 }
 
 std::u16string findChangedDefinition(DamStmt& statement) {

@@ -75,9 +75,9 @@ void Scan::bind(DAM_HCOL handle) {
   const DORV_Variable* variable = index < 0 ? nullptr : &file_->source().GetVariable(index);
   const ColumnType type = variable ? columnTypeOf(*variable) : ColumnType{XO_TYPE_NONE};
   if (type.code != prepared->type || type.precision != prepared->precision) {
-    throw Refusal{"HY007",
-                  "The variable " + std::string(name) + " of the file \"" + file_->path() +
-                      "\" has changed since the statement was prepared. Prepare it again."};
+    throw Refusal{"HY000", "The variable " + std::string(name) + " of the file \"" + file_->path() +
+                               "\" has changed since the statement was prepared. Prepare it again, "
+                               "or use a new cursor."};
   }
   // A value that nobody looks at must not fail a count.
   if (number == 0 && smallInfo(hstmt_, DAM_INFO_FIRST_COLUMN_UNREAD)) {

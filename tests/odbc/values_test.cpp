@@ -726,56 +726,12 @@ TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
   insert.prepare("INSERT INTO t VALUES (?, ?)");
   EXPECT_EQ(insert.execute(), "ok");
 
-  // Some programs prepare it again, and others, such as pyodbc, only execute it, perhaps while the
-  // table is missing.
-  for (const auto& [type, prepares] :
-       {std::pair("NUMERIC(7, 2)", true), {"NUMERIC(5, 1)", false}}) {
-    const std::string create = "CREATE TABLE t (m " + std::string(type) + ", p TIMESTAMP)";
-    connection.run("DROP TABLE t");
-    connection.run(create);
-    EXPECT_EQ(insert.execute(), "error HY007");
-    if (prepares) {
-      insert.prepare("INSERT INTO t VALUES (?, ?)");
-    } else {
-      connection.run("DROP TABLE t");
-      EXPECT_EQ(insert.execute(), "error 42S02");
-      connection.run(create);
-    }
-    EXPECT_EQ(insert.execute(), "ok");
-  }
-  EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");
-}
-
-// PHP and Perl keep what they have bound, and the names to which it belongs.
-TEST(Parameters, AResultOfOtherColumnsReachesNoneThatWereBoundBefore) {
-  const Site site;
-  Connected connection(site.store());
-  connection.run("CREATE TABLE t (a VARCHAR(3), b VARCHAR(3))");
-  Statement query(connection);
-  query.prepare("SELECT * FROM t");
-  ASSERT_EQ(query.execute(), "ok");
-  query.close();
-  char text[4];
-  for (const std::string columns : {"b VARCHAR(3), a VARCHAR(3)", "a VARCHAR(9), b VARCHAR(3)"}) {
-    query.bindColumn(1, SQL_C_CHAR, text, sizeof text);
-    connection.run("DROP TABLE t");
-    connection.run("CREATE TABLE t (" + columns + ")");
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(query.execute(), "error HY007") << columns;
-    // Others, such as pyodbc, ask for the columns after each execution.
-    SQLFreeStmt(query, SQL_UNBIND);
-    for (const char* const rows : {" error HY007", ""}) {
-      EXPECT_EQ(query.execute(), "ok") << columns;
-      if (!*rows) SQLDescribeCol(query, 1, nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
-      EXPECT_EQ(query.rows(), rows) << columns;
-      query.close();
-    }
-  }
-
   connection.run("DROP TABLE t");
-  connection.run("CREATE TABLE t (a INTEGER)");
-  EXPECT_EQ(query.execute(), "error HY007");
-  ASSERT_EQ(SQLGetTypeInfo(query, SQL_INTEGER), SQL_SUCCESS);
-  EXPECT_EQ(query.fetch(), "ok");
+  connection.run("CREATE TABLE t (m NUMERIC(7, 2), p TIMESTAMP)");
+  EXPECT_EQ(insert.execute(), "error HY000");
+  insert.prepare("INSERT INTO t VALUES (?, ?)");
+  EXPECT_EQ(insert.execute(), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");
 }
 
 }  // namespace

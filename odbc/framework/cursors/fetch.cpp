@@ -292,7 +292,6 @@ ReturnCode BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLU
 
 bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {
   if (executionState != ExecutionState::kCursorOpen) return postFailure(SqlState::k24000);
-  if (!hasToldColumns()) return postFailure(SqlState::kHY007);
   if (!prepareBindings()) return false;
   if (attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN && attributes.keysetSize &&
       attributes.keysetSize < rowsetSize()) {

@@ -16,20 +16,12 @@ ReturnCode BaseStatement::execute() {
     if (!requireClosedCursor() || (awaitsData() && !closeResult())) return ReturnCode::kError;
     if (!planLost_) return prepareAndExecute(false);
 
-    // A commit has deleted the prepared statement, or a table has changed. So it is prepared again
-    // without the application.
-    const std::u16string text = sqlText;
+    // A commit has deleted the prepared statement, so it is prepared again without the application.
+    std::u16string text = std::move(sqlText);
     if (!resetForExecute()) return ReturnCode::kError;
-    sqlText = text;
+    sqlText = std::move(text);
     statementKind = StatementKind::kPrepared;
-    const ReturnCode result = prepareAndExecute(true);
-    // While the table is missing, that fails. The application may execute it again later.
-    if (executionState == ExecutionState::kAllocated && !asyncPending) {
-      sqlText = text;
-      statementKind = StatementKind::kPrepared;
-      executionState = ExecutionState::kPrepared;
-    }
-    return result;
+    return prepareAndExecute(true);
   });
 }
 
@@ -38,7 +30,6 @@ ReturnCode BaseStatement::execDirect(BaseInStringW text) {
     if (asyncPending) return prepareAndExecute(preparing_);
     if (!text.valid()) return postError(SqlState::kHY090);
     if (!requireClosedCursor()) return ReturnCode::kError;
-    toldColumns_.clear();
     if (executionState != ExecutionState::kAllocated && !resetForExecute())
       return ReturnCode::kError;
     statementKind = StatementKind::kDirect;
@@ -54,12 +45,6 @@ ReturnCode BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
       if (!prepareCore(sqlText)) return ReturnCode::kError;
       if (asyncPending) return ReturnCode::kStillExecuting;
       preparing_ = false;
-      // What is bound was bound for other columns. PHP would take a failed fetch for the last row.
-      if (!toldColumns_.empty() && highestBoundColumn() > 0 && describeOnDemand() &&
-          !hasToldColumns()) {
-        planLost_ = true;
-        return postError(SqlState::kHY007);
-      }
     }
     if (!(std::exchange(afterData, false) ? continueExecution(dataAtExecution_.number() + 1)
                                           : executeCore())) {
@@ -121,12 +106,6 @@ bool BaseStatement::continueExecution(int firstParameter) {
   diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
   if (!executed) {
     giveUpExecution();
-    // Programs such as pyodbc don't prepare a text again, but only execute it.
-    if (list.size() > watermark && stateOf(*list.last()) == u"HY007") {
-      planLost_ = true;
-      if (toldColumns_.empty())
-        for (int i = 1; i <= resultColumnCount(); ++i) toldColumns_.push_back(ird->record(i));
-    }
     if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;

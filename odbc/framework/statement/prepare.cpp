@@ -43,7 +43,6 @@ ReturnCode BaseStatement::prepare(BaseInStringW text) {
     if (asyncPending) return prepareCore(sqlText);
     if (!text.valid()) return postFailure(SqlState::kHY090);
     if (!requireClosedCursor()) return false;
-    toldColumns_.clear();
 
     // Applications often prepare the same text again and again. What the driver has prepared is
     // kept, unless something has happened since that may change or have deleted it.

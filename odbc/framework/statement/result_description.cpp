@@ -107,25 +107,7 @@ void BaseStatement::describeBookmark() {
   bookmark.precision = baseColumnSize(SQL_BIGINT, 0, BigintSize::kSigned, false);
 }
 
-// PHP and Perl ask for the columns only once. After a table has changed, they would give its values
-// under other names, or read more than they have room for. Those of a catalog function are its own.
-bool BaseStatement::hasToldColumns() const {
-  if (toldColumns_.empty() || !described || statementKind == StatementKind::kCatalog) return true;
-  if (std::ssize(toldColumns_) != resultColumnCount()) return false;
-  for (int i = 1; i <= resultColumnCount(); ++i) {
-    const RecordFields& told = toldColumns_[i - 1];
-    const BaseIRDRecord& now = ird->record(i);
-    const bool isAlike = told.type == now.type && told.length == now.length &&
-                         told.precision == now.precision && told.scale == now.scale;
-    const bool hasRoom =
-        isCharacterType(told.type) && told.length >= static_cast<SQLULEN>(now.displaySize());
-    if (told.name != now.name || !(isAlike || hasRoom)) return false;
-  }
-  return true;
-}
-
 bool BaseStatement::findResultColumn(SQLUSMALLINT column) {
-  if (!planLost_) toldColumns_.clear();
   if (resultColumnCount() == 0) return postFailure(SqlState::k07005);
   return column <= visibleColumnCount() || postFailure(SqlState::k07009);
 }

@@ -286,7 +286,6 @@ class BaseStatement {
   // Gives the IRD that many fresh records and marks the result as described.
   void setResultColumns(int count);
   void resetResultColumns();
-  bool hasToldColumns() const;
   int resultColumnCount() const { return ird->count(); }
   int visibleColumnCount() const { return std::max(resultColumnCount() - hiddenColumnCount, 0); }
   // Describes the result if need be. It may leave `asyncPending` set.
@@ -568,10 +567,8 @@ class BaseStatement {
   bool forUpdateAppended_ = false;
   bool executedSincePrepare_ = false;
   bool executionFailed_ = false;        // since the prepare, which may be why
-  std::atomic<bool> planLost_ = false;  // the driver's prepared statement can't be used any more
+  std::atomic<bool> planLost_ = false;  // a commit has deleted the driver's prepared statement
   bool preparing_ = false;              // what is pending within an execution
-  // What the application may still believe after its text was prepared again for it.
-  std::vector<RecordFields> toldColumns_;
   ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
   size_t executionWatermark_ = 0;
   std::chrono::steady_clock::duration workingTime_{};  // of the driver, on an array's earlier rows

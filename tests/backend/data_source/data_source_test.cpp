@@ -429,13 +429,9 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_EQ(query.execute(), "ok");
   EXPECT_EQ(query.rows(), "7");
   query.close();
-  // The next execution prepares it again, for programs such as pyodbc that don't.
-  ASSERT_EQ(query.prepare("SELECT x FROM t"), "ok");
   writeNumbers("t.sav", {7}, {}, FMT_DATE);
-  EXPECT_EQ(query.execute(), "error HY007");
+  EXPECT_EQ(query.execute(), "error HY000");
   EXPECT_THAT(query.message(), HasSubstr("Prepare it again"));
-  EXPECT_EQ(query.execute(), "ok");
-  query.close();
   platform::removeFile(pathOf("t.sav"));
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
 }
