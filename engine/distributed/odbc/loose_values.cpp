@@ -82,7 +82,7 @@ void LooseValues::examine(Name table, Table& known) {
   // used.
   known.isNew =
       known.isNew &&
-      session_.rowsOf(u"SELECT 1 FROM " + quotedForDatabase(table) + u" LIMIT 1 OFFSET 100")
+      session_.rowsOf(u"SELECT 1 FROM " + quotedForDatabase(table) + u" LIMIT 1 OFFSET 10000")
           .empty();
 }
 

@@ -25,7 +25,7 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
   // Whether that was last asked for the column, too.
   bool isExamined(Name table, Name column) const;
-  // Whether one of them had no values then, and the table few rows. So it may soon hold numbers.
+  // Whether one of them had no values then, and the table isn't large. So it may soon hold numbers.
   bool wasNew(Name table) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither

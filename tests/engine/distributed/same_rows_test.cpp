@@ -509,6 +509,15 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
     EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre(sum)) << gone;
   }
 
+  // Nor is a new column of an older table a text any more once it is filled.
+  servers().execute("lite", {"CREATE TABLE item (id INTEGER)",
+                             "INSERT INTO item WITH n (id) AS (SELECT 1 UNION ALL "
+                             "SELECT id + 1 FROM n WHERE id < 2000) SELECT id FROM n",
+                             "ALTER TABLE item ADD price MONEY"});
+  connection->execute("UPDATE item SET price = 95");
+  connection->execute("UPDATE item SET price = 1000 WHERE id = 7");
+  EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre("1000"));
+
   servers().execute("lite", {"CREATE TABLE remade (x INTEGER)"});
   support::Statement whole(*connection, "INSERT INTO remade VALUES (?)");
   whole.bind(0, "1");
