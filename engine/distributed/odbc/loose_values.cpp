@@ -53,7 +53,7 @@ void LooseValues::examine(Name table, Table& known) {
         return u"typeof(" + column + u") IN ('text', 'blob') AND " + column + u" <> ''";
       },
       u" LIMIT 1");
-  known.isNew = false;
+  known.isUnsettled = false;
   std::vector<std::u16string> unclear;
   for (size_t i = 0; i < columns.size(); ++i) {
     if (first.text(i + 1) == u"1")
@@ -73,15 +73,13 @@ void LooseValues::examine(Name table, Table& known) {
       u"");
   for (size_t i = 0; i < columns.size(); ++i) {
     const std::u16string& answer = all.text(i + 1);
-    if (answer.empty())
-      known.isNew = true;
-    else
-      known.holdsNumbers[columns[i]] = answer == u"0";
+    if (!answer.empty()) known.holdsNumbers[columns[i]] = answer == u"0";
+    known.isUnsettled |= answer != u"0";
   }
   // To look again before each statement would take long in a large table whose column is never
   // used.
-  known.isNew =
-      known.isNew &&
+  known.isUnsettled =
+      known.isUnsettled &&
       session_.rowsOf(u"SELECT 1 FROM " + quotedForDatabase(table) + u" LIMIT 1 OFFSET 10000")
           .empty();
 }
@@ -91,9 +89,9 @@ bool LooseValues::isExamined(Name table, Name column) const {
   return known != tables_.end() && known->second.holdsNumbers.contains(column);
 }
 
-bool LooseValues::wasNew(Name table) const {
+bool LooseValues::wasUnsettled(Name table) const {
   const auto known = tables_.find(table);
-  return known != tables_.end() && known->second.isNew;
+  return known != tables_.end() && known->second.isUnsettled;
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {

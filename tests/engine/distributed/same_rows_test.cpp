@@ -517,6 +517,12 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   connection->execute("UPDATE item SET price = 95");
   connection->execute("UPDATE item SET price = 1000 WHERE id = 7");
   EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre("1000"));
+  // And one is numbers as soon as a missing one is no text any more.
+  servers().execute(
+      "lite", {"CREATE TABLE sale (x MONEY)", "INSERT INTO sale VALUES (95), ('NA'), (1000)"});
+  EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("NA"));
+  connection->execute("UPDATE sale SET x = NULL WHERE x = 'NA'");
+  EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("1000"));
 
   servers().execute("lite", {"CREATE TABLE remade (x INTEGER)"});
   support::Statement whole(*connection, "INSERT INTO remade VALUES (?)");
