@@ -25,8 +25,8 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
   // Whether that was last asked for the column, too.
   bool isExamined(Name table, Name column) const;
-  // Whether one of them had no values then, or texts below a first row without one, and the table
-  // isn't large. So it may soon hold only numbers.
+  // Whether one of them had no values then, or texts beside numbers, and the table isn't large. So
+  // it may soon hold only numbers.
   bool wasUnsettled(Name table) const;
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither

@@ -519,7 +519,7 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
   EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre("1000"));
   // And one is numbers as soon as a missing one is no text any more.
   servers().execute(
-      "lite", {"CREATE TABLE sale (x MONEY)", "INSERT INTO sale VALUES (95), ('NA'), (1000)"});
+      "lite", {"CREATE TABLE sale (x MONEY)", "INSERT INTO sale VALUES ('NA'), (95), (1000)"});
   EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("NA"));
   connection->execute("UPDATE sale SET x = NULL WHERE x = 'NA'");
   EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("1000"));
