@@ -47,35 +47,38 @@ void LooseValues::examine(Name table, Table& known) {
     return answers.empty() ? TextRow{std::vector<std::u16string>(columns.size())} : answers[0];
   };
 
-  // A large table of texts isn't read to its end. Nor is it looked at again before each statement,
-  // which would take long if one of its columns is never used.
+  // A large table isn't looked at again before each statement, which would take long if one of its
+  // columns is never used.
   known.isUnsettled = false;
   const bool isLarge =
       !session_.rowsOf(u"SELECT 1 FROM " + quotedForDatabase(table) + u" LIMIT 1 OFFSET 10000")
            .empty();
-  if (isLarge) {
-    const TextRow first = answersTo(
-        [](const std::u16string& column) {
-          return u"typeof(" + column + u") IN ('text', 'blob') AND " + column + u" <> ''";
-        },
-        u" LIMIT 1");
-    std::vector<std::u16string> unclear;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      if (first.text(i + 1) == u"1")
-        known.holdsNumbers[columns[i]] = false;
-      else
-        unclear.push_back(columns[i]);
-    }
-    columns = std::move(unclear);
-    if (columns.empty()) return;
+  // Many texts aren't read to their end, nor are long ones: what stands for a missing number is
+  // short.
+  const std::u16string shortest = isLarge ? u"1" : u"20";
+  const TextRow first = answersTo(
+      [&](const std::u16string& column) {
+        return u"typeof(" + column + u") IN ('text', 'blob') AND length(" + column + u") >= " +
+               shortest;
+      },
+      u" LIMIT 1");
+  std::vector<std::u16string> unclear;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (first.text(i + 1) == u"1")
+      known.holdsNumbers[columns[i]] = false;
+    else
+      unclear.push_back(columns[i]);
   }
+  columns = std::move(unclear);
+  if (columns.empty()) return;
   // 0 if all values are numbers, 1 if none is, and between them if some are.
   const TextRow all = answersTo(
       [](const std::u16string& column) {
         return u"AVG(CASE typeof(" + column +
-               u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'integer' THEN " + column +
-               u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE NULLIF(" + column +
-               u" <> '', 0) END)";
+               u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'blob' THEN 1 WHEN 'integer' "
+               u"THEN " +
+               column + u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE NULLIF(" +
+               column + u" <> '', 0) END)";
       },
       u"");
   for (size_t i = 0; i < columns.size(); ++i) {
