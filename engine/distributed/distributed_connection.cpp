@@ -220,12 +220,12 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
   TRACE(TM_CALL, "damdqp_get_db_name() called.");
   const Location location = coordinator_->get_table_db(QualifiedName::of(table));
   // Where an INSERT puts the values of a SELECT * is decided by their order, and the table may have
-  // been made anew with another. And the SUM of a view that was empty seemed to be a text.
+  // been made anew with another. And what SQLite's columns hold may change with each row.
   const SqlStmtNode& query = *statement.query;
   const bool copies =
       query.type == DAM_INSERT && query.source->isQuery() && &table != query.tables.front();
   if (schemaFunction == &DamDqpIpInterface::schemaW &&
-      (copies || connectedDatabase(location.database).provider->needsRows(location.name)))
+      (copies || connectedDatabase(location.database).provider->hasOtherTypes(location.name)))
     coordinator_->forget_definition(location);
   table.location =
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
@@ -236,7 +236,8 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
   coordinator_->get_proc_db(QualifiedName::of(procedure));
 }
 
-std::vector<SqlColNode*> DistributedConnection::comparedColumnsIn(SqlStmtNode& query) {
+std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
+  const DescribingTables describing(*query.hstmt);
   std::vector<SqlNode*> roots;
   for (SqlCond* cond : nodesOf<SqlCond>(&query)) {
     roots.push_back(cond);
@@ -248,24 +249,17 @@ std::vector<SqlColNode*> DistributedConnection::comparedColumnsIn(SqlStmtNode& q
     if (each->distinct || hasSetFunction(&each->selectList)) roots.push_back(&each->selectList);
   }
   std::vector<SqlColNode*> found;
-  for (SqlNode* root : roots)
-    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement))
-      if (column->table && column->table->location) found.push_back(column);
-  return found;
-}
-
-std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
-  const DescribingTables describing(*query.hstmt);
-  std::vector<SqlColNode*> found;
-  for (SqlColNode* column : comparedColumnsIn(query)) {
-    const TableLocation& location = *column->table->location;
-    const XoType type = column->type.code;
-    const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
-    if (!mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
-    DamDbIpInterface& provider = *connectedDatabase(location.database).provider;
-    if (provider.dialect().storesAnything &&
-        provider.hasOddValues(location.name, std::u16string(column->name), type))
-      found.push_back(column);
+  for (SqlNode* root : roots) {
+    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement)) {
+      const TableLocation* const location = column->table ? column->table->location : nullptr;
+      const XoType type = column->type.code;
+      const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
+      if (!location || !mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
+      DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
+      if (provider.dialect().storesAnything &&
+          provider.hasOddValues(location->name, std::u16string(column->name), type))
+        found.push_back(column);
+    }
   }
   return found;
 }
@@ -280,14 +274,9 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool 
     // prepared to give SQLite's MONEY is right whatever that seems to hold by now, and the declared
     // types are looked at before each change.
     if (location && succeedsQuietly([&] {
-          const DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
+          DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
           if (isFilled && provider.dialect().storesAnything) return;
-          // What seemed to be a text while the table was empty would be compared as one.
-          if (provider.needsRows(location->name) &&
-              std::ranges::any_of(comparedColumnsIn(query), [&](const SqlColNode* column) {
-                return column->table == table && !(column->operatorSupport & kOpEqual);
-              }))
-            coordinator_->forget_definition(*location);
+          if (provider.hasOtherTypes(location->name)) coordinator_->forget_definition(*location);
           changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&
         changed)

@@ -68,8 +68,6 @@ class DistributedConnection final : public Distribution {
 
  private:
   void connectDatabase(DamDqpDatabase& database);
-  // The columns by which the query compares, groups or sorts rows, or computes set functions.
-  static std::vector<SqlColNode*> comparedColumnsIn(SqlStmtNode& query);
 
   DamConn& connection_;
   std::unique_ptr<DamDqpIpInterface> coordinator_;

@@ -106,8 +106,8 @@ class DamDbIpInterface {
   // Their types, as a query for all of them is answered; none if it isn't. Far quicker than the
   // catalog.
   virtual std::vector<CatalogColumn> typesOfColumns(DamStmt&, Name) { return {}; }
-  // Whether the types of `columns` may be others as soon as the table has rows.
-  virtual bool needsRows(Name) const { return false; }
+  // Whether the values have given some of the last `columns` another type.
+  virtual bool hasOtherTypes(Name) { return false; }
   // Whether the database would compare values of a column of this type otherwise than the engine.
   virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }

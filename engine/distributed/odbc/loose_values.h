@@ -25,9 +25,9 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
   // Whether that was last asked for the column, too.
   bool isExamined(Name table, Name column) const;
-  // Whether one of them had no values then, or texts beside numbers, and the table isn't large. So
-  // it may soon hold only numbers.
-  bool wasUnsettled(Name table) const;
+  // Whether that has another answer by now. A large table isn't looked at, since to read it after
+  // each change would take long.
+  bool hasChanged(Name table);
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
@@ -37,7 +37,7 @@ class LooseValues {
   struct Table {
     std::u16string state, schema;  // the database's when the contents were found
     std::map<std::u16string, bool> holdsNumbers;
-    bool isUnsettled = false;
+    bool isLarge = false;
   };
   struct Oddity {
     std::u16string state;
@@ -45,6 +45,7 @@ class LooseValues {
   };
 
   void examine(Name table, Table& known);
+  void findNumbers(Name table, Table& known);
   std::u16string stateOfData();
 
   OdbcSession& session_;

@@ -20,7 +20,7 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
-  bool needsRows(Name table) const { return looseValues_.wasUnsettled(table); }
+  bool hasOtherTypes(Name table) { return looseValues_.hasChanged(table); }
   bool hasOddValues(Name table, Name column, XoType type) {
     return looseValues_.hasOddValues(table, column, type);
   }

@@ -37,7 +37,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
     return catalog().typesOfColumns(owner, table);
   }
-  bool needsRows(Name table) const override { return catalog_.needsRows(table); }
+  bool hasOtherTypes(Name table) override { return catalog().hasOtherTypes(table); }
   bool hasOddValues(Name table, Name column, XoType type) override {
     return catalog().hasOddValues(table, column, type);
   }
