@@ -122,8 +122,14 @@ bool Parameters::areDescribedAs(const Parameters& others) const {
   const auto takesAsMuch = [](const SqlParam& known, const SqlParam& now) {
     return known.length <= now.length && known.precision <= now.precision;
   };
+  // SQLite's MONEY seems to be a text until the table has rows. A text that is no number is refused
+  // later.
+  const auto hasBecomeNumber = [](const SqlParam& known, const SqlParam& now) {
+    return isText(known.type) && isFloating(now.type) && !known.compared && !now.compared;
+  };
   return std::ranges::equal(markers_, others.markers_, [&](const Marker& a, const Marker& b) {
-    return description(a) == description(b) && takesAsMuch(a.described, b.described);
+    return hasBecomeNumber(a.described, b.described) ||
+           (description(a) == description(b) && takesAsMuch(a.described, b.described));
   });
 }
 

@@ -514,9 +514,13 @@ TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
                              "INSERT INTO item WITH n (id) AS (SELECT 1 UNION ALL "
                              "SELECT id + 1 FROM n WHERE id < 2000) SELECT id FROM n",
                              "ALTER TABLE item ADD price MONEY"});
-  connection->execute("UPDATE item SET price = 95");
-  connection->execute("UPDATE item SET price = 1000 WHERE id = 7");
-  EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre("1000"));
+  support::Statement fill(*connection, "UPDATE item SET price = ? WHERE id = ?");
+  for (const auto& [id, price] : {std::pair("1", "95"), {"2", "1000"}}) {
+    fill.bind(0, price);
+    fill.bind(1, id);
+    fill.execute();
+    EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre(price));
+  }
   // And one is numbers as soon as a missing one is no text any more.
   servers().execute(
       "lite", {"CREATE TABLE sale (x MONEY)", "INSERT INTO sale VALUES ('NA'), (95), (1000)"});
