@@ -92,7 +92,7 @@ constexpr Dialect kDialects[] = {
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "
-                    "DATABASE() AND table_name = '%ls' AND extra LIKE '%%auto_increment%%'",
+                    "DATABASE() AND table_name = %ls AND extra LIKE '%%auto_increment%%'",
      .askOpenTransaction = "SELECT @@in_transaction OR NOT @@autocommit",
      .neededOptions = "Option=2;",
      .schemaIsCatalog = true},
@@ -121,7 +121,7 @@ constexpr Dialect kDialects[] = {
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.
-     .askNumbered = "SELECT name FROM pragma_table_info('%ls') WHERE pk GROUP BY pk > 0 "
+     .askNumbered = "SELECT name FROM pragma_table_info(%ls) WHERE pk GROUP BY pk > 0 "
                     "HAVING COUNT(*) = 1 AND lower(type) = 'integer'",
      .neededOptions = "StepAPI=0;NoTXN=0;NoCreat=1;"},
     // A data source of our own.

@@ -26,10 +26,10 @@ bool isTakenEverywhere(std::u16string_view alias) {
 
 }  // namespace
 
-std::u16string quotedForDatabase(std::u16string_view name) {
-  std::u16string quoted = u"\"";
-  for (const char16_t unit : name) quoted.append(unit == '"' ? 2 : 1, unit);
-  return quoted + u'"';
+std::u16string quotedForDatabase(std::u16string_view name, char16_t quote) {
+  std::u16string quoted(1, quote);
+  for (const char16_t unit : name) quoted.append(unit == quote ? 2 : 1, unit);
+  return quoted + quote;
 }
 
 std::u16string fullName(const DamDqpDatabase& database, const Location& location) {

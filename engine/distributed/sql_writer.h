@@ -107,7 +107,7 @@ class SqlWriter {
 };
 
 // In double quotes, with those inside doubled.
-std::u16string quotedForDatabase(std::u16string_view name);
+std::u16string quotedForDatabase(std::u16string_view name, char16_t quote = u'"');
 
 // The name of a table or a procedure, with the parts that the database's settings ask for.
 std::u16string fullName(const DamDqpDatabase& database, const Location& location);

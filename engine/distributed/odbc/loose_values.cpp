@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/loose_values.h"
 
 #include "engine/distributed/sql_writer.h"
+#include "platform/text.h"
 
 namespace engine {
 
@@ -12,9 +13,13 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table,
     return numbers;
   }
   Table& known = tables_[table];
-  const std::u16string schema =
-      session_.rowsOf(u"SELECT schema_version FROM pragma_schema_version").at(0).text(1);
-  if (schema != known.schema) known = {.schema = schema};
+  const TextRow schema =
+      session_
+          .rowsOf(u"SELECT schema_version, (SELECT type FROM sqlite_master WHERE name = " +
+                  quotedForDatabase(table, '\'') + u") FROM pragma_schema_version")
+          .at(0);
+  if (schema.text(1) != known.schema)
+    known = {.schema = schema.text(1), .isView = schema.text(2) == u"view"};
   for (const std::u16string& column : columns) known.holdsNumbers.try_emplace(column, false);
   examine(table, known);
   for (const auto& [column, holdsNumbers] : known.holdsNumbers)
@@ -24,7 +29,7 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table,
 
 bool LooseValues::hasChanged(Name table) {
   const auto known = tables_.find(table);
-  if (known == tables_.end() || known->second.isLarge) return false;
+  if (known == tables_.end() || known->second.isSettled) return false;
   const std::map<std::u16string, bool> before = known->second.holdsNumbers;
   examine(table, known->second);
   return known->second.holdsNumbers != before;
@@ -48,24 +53,27 @@ void LooseValues::examine(Name table, Table& known) {
 // A column that has lost its values stays what it was.
 void LooseValues::findNumbers(Name table, Table& known) {
   constexpr int kManyRows = 10'000;
+  // 0 for a number that a DOUBLE holds, 1 for another value, and NULL for a missing one.
+  constexpr const char* kIsOther =
+      "(CASE typeof(%ls) WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'blob' THEN 1 "
+      "WHEN 'integer' THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 "
+      "ELSE NULLIF(%ls <> '', 0) END)";
   std::vector<std::u16string> columns;
   for (const auto& [column, holdsNumbers] : known.holdsNumbers) columns.push_back(column);
   // Many texts aren't read to their end: the first row tells of most.
+  int64_t rows = 0;
   for (const bool isWhole : {false, true}) {
-    if (columns.empty()) return;
+    if (columns.empty()) break;
     std::u16string query = isWhole ? u"SELECT COUNT(*)" : u"SELECT 1";
     for (const std::u16string& column : columns) {
       const std::u16string value = quotedForDatabase(column);
-      query +=
-          std::u16string(isWhole ? u", MAX" : u", ") + u"(CASE typeof(" + value +
-          u") WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'blob' THEN 1 WHEN 'integer' THEN " +
-          value + u" NOT BETWEEN -9007199254740992 AND 9007199254740992 ELSE NULLIF(" + value +
-          u" <> '', 0) END)";
+      query += isWhole ? u", MAX" : u", ";
+      query += platform::toUtf16(formatted(kIsOther, value, value, value));
     }
     const std::vector<TextRow> answers = session_.rowsOf(
         query + u" FROM " + quotedForDatabase(table) + (isWhole ? u"" : u" LIMIT 1"));
     if (answers.empty()) continue;
-    known.isLarge = isWhole && answers[0].number(1) > kManyRows;
+    rows = answers[0].number(1);
     std::vector<std::u16string> unclear;
     for (size_t i = 0; i < columns.size(); ++i) {
       const std::u16string& answer = answers[0].text(i + 2);
@@ -76,6 +84,7 @@ void LooseValues::findNumbers(Name table, Table& known) {
     }
     columns = std::move(unclear);
   }
+  known.isSettled = rows > kManyRows || (known.isView && columns.empty());
 }
 
 bool LooseValues::isExamined(Name table, Name column) const {

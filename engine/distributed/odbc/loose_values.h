@@ -25,8 +25,9 @@ class LooseValues {
   std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
   // Whether that was last asked for the column, too.
   bool isExamined(Name table, Name column) const;
-  // Whether that has another answer by now. A large table isn't looked at, since to read it after
-  // each change would take long.
+  // Whether that has another answer by now. To read a large table after each change would take
+  // long, and so would computing a view. So neither is looked at, but for a view that lacked
+  // values.
   bool hasChanged(Name table);
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
@@ -36,8 +37,9 @@ class LooseValues {
  private:
   struct Table {
     std::u16string state, schema;  // the database's when the contents were found
+    bool isView = false;
     std::map<std::u16string, bool> holdsNumbers;
-    bool isLarge = false;
+    bool isSettled = false;
   };
   struct Oddity {
     std::u16string state;

@@ -176,9 +176,8 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
   const auto isInteger = [](const CatalogColumn& each) { return engine::isInteger(each.type); };
   if (std::ranges::none_of(columns, isInteger)) return;
   if (!session_.dialect->askNumbered.empty()) {
-    std::u16string text;
-    for (const char16_t unit : table) text.append(unit == '\'' ? 2 : 1, unit);
-    const std::u16string query = toUtf16(formatted(session_.dialect->askNumbered, text));
+    const std::u16string query =
+        toUtf16(formatted(session_.dialect->askNumbered, quotedForDatabase(table, '\'')));
     for (const TextRow& row : session_.rowsOf(query))
       for (CatalogColumn& column : columns) column.isNumbered |= column.name == row.text(1);
     return;
