@@ -5,6 +5,7 @@
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
 #include "engine/types/conversion.h"
+#include "engine/validate/validate.h"
 
 namespace engine {
 namespace {
@@ -14,9 +15,9 @@ bool canAssign(Target& target, const SqlUpdateSet& assignment) {
   SqlValExp& value = *assignment.value;
   if (target.isFixed(value) || keepsColumn(assignment)) return true;
   const XoType from = value.resultType.code, to = assignment.column->type.code;
-  const bool keepsValue = from == to || (isText(from) && isText(to)) ||
-                          (isInteger(from) && isNumber(to)) || (isNumber(from) && isFloating(to)) ||
-                          (isDecimal(from) && isDecimal(to));
+  const bool keepsValue = takesAnything(*assignment.column) || from == to ||
+                          (isText(from) && isText(to)) || (isInteger(from) && isNumber(to)) ||
+                          (isNumber(from) && isFloating(to)) || (isDecimal(from) && isDecimal(to));
   return keepsValue && !isTranslated(assignment.column) && target.isWritten(value);
 }
 
@@ -38,9 +39,10 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
 void requireKnownTypes(Target& target, const SqlStmtNode& node) {
   std::vector<const SqlColNode*> changed(node.insertColumns.begin(), node.insertColumns.end());
   for (const SqlUpdateSet* assignment : node.setRow) changed.push_back(assignment->column);
-  std::erase_if(changed, [&](const SqlColNode* column) {
-    return !node.insertsInOrder && (isText(column->type.code) || isBinary(column->type.code));
-  });
+  const auto isStoredWhole = [](const SqlColNode* column) {
+    return isText(column->type.code) || isBinary(column->type.code) || takesAnything(*column);
+  };
+  if (!node.insertsInOrder) std::erase_if(changed, isStoredWhole);
   if (changed.empty()) return;
   const SqlTableNode& table = *node.tables.front();
   const std::vector<CatalogColumn> types =
@@ -61,10 +63,8 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
       return target.connection().requireSameDefinition(target.statement(), table);
     last = now;
     const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
-    // What only its values tell the type of is a text or a double.
-    if (now->type == XO_TYPE_NONE
-            ? !isText(known.code) && known.code != SQL_DOUBLE
-            : mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale))
+    if (!isStoredWhole(column) &&
+        (mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale)))
       return target.connection().requireSameDefinition(target.statement(), table);
   }
 }

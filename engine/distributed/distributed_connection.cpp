@@ -225,7 +225,7 @@ void DistributedConnection::setLocation(DamStmt& statement, XmTree& tree, SqlTab
   const bool copies =
       query.type == DAM_INSERT && query.source->isQuery() && &table != query.tables.front();
   if (schemaFunction == &DamDqpIpInterface::schemaW &&
-      (copies || connectedDatabase(location.database).provider->hasOtherTypes(location.name)))
+      (copies || connectedDatabase(location.database).provider->hasOtherTypes(location.name, {})))
     coordinator_->forget_definition(location);
   table.location =
       tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
@@ -236,47 +236,69 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
   coordinator_->get_proc_db(QualifiedName::of(procedure));
 }
 
-std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
-  const DescribingTables describing(*query.hstmt);
-  std::vector<SqlNode*> roots;
-  for (SqlCond* cond : nodesOf<SqlCond>(&query)) {
-    roots.push_back(cond);
-    if (SqlStmtNode* const range = rangeOf(*cond)) roots.push_back(&range->selectList);
-  }
+namespace {
+
+// The remote columns that the query compares, groups or sorts by, or computes set functions of. So
+// may be what a query within it gives. And the engine computes otherwise with texts: 7 / 2 is 3.
+std::vector<SqlColNode*> comparedColumnsIn(SqlStmtNode& query) {
+  const std::vector<SqlCond*> conditions = nodesOf<SqlCond>(&query);
+  std::vector<SqlNode*> roots(conditions.begin(), conditions.end());
+  std::vector<const SqlStmtNode*> onlyRead{&query};
+  for (const SqlCond* cond : conditions)
+    if (cond->op & kOpExists) onlyRead.push_back(cond->left->query());
   for (SqlStmtNode* each : nodesOf<SqlStmtNode>(&query)) {
     for (SqlValExpList* keys : {&each->groupBy, &each->orderBy})
       for (SqlValExp* key : *keys) roots.push_back(&meaningOf(*key, *each));
-    if (each->distinct || hasSetFunction(&each->selectList)) roots.push_back(&each->selectList);
+    if (each->distinct || each->nextUnion || hasSetFunction(&each->selectList) ||
+        !std::ranges::count(onlyRead, each))
+      roots.push_back(&each->selectList);
   }
   std::vector<SqlColNode*> found;
-  for (SqlNode* root : roots) {
-    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement)) {
-      const TableLocation* const location = column->table ? column->table->location : nullptr;
-      const XoType type = column->type.code;
-      const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
-      if (!location || !mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
-      DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
-      if (provider.dialect().storesAnything &&
-          provider.hasOddValues(location->name, std::u16string(column->name), type))
-        found.push_back(column);
-    }
+  for (SqlNode* root : roots)
+    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement))
+      found.push_back(column);
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&query)) {
+    if (!exp->isArithmetic()) continue;
+    for (const SqlValExp* operand : {exp->left, exp->right})
+      if (operand->column() && isText(operand->column()->type.code))
+        found.push_back(operand->column());
+  }
+  std::erase_if(found, [](SqlColNode* each) { return !each->table || !each->table->location; });
+  return found;
+}
+
+}  // namespace
+
+std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
+  const DescribingTables describing(*query.hstmt);
+  std::vector<SqlColNode*> found;
+  for (SqlColNode* column : comparedColumnsIn(query)) {
+    const TableLocation& location = *column->table->location;
+    const XoType type = column->type.code;
+    const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
+    if (!mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
+    DamDbIpInterface& provider = *connectedDatabase(location.database).provider;
+    if (provider.dialect().storesAnything &&
+        provider.hasOddValues(location.name, std::u16string(column->name), type))
+      found.push_back(column);
   }
   return found;
 }
 
-std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool runsNext) {
+std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
+  std::map<const SqlTableNode*, DamDbIpInterface::Names> compared;
+  for (const SqlColNode* column : comparedColumnsIn(query))
+    compared[column->table].insert(std::u16string(column->name));
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
-    const bool isFilled = runsNext && query.type == DAM_INSERT && table == query.tables.front();
+    const bool isFilled = query.type == DAM_INSERT && table == query.tables.front();
     bool changed = false;
-    // A database that can't be asked says why when it is to run the statement. What an INSERT was
-    // prepared to give SQLite's MONEY is right whatever that seems to hold by now, and the declared
-    // types are looked at before each change.
+    // A database that can't be asked says why when it is to run the statement.
     if (location && succeedsQuietly([&] {
           DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
-          if (isFilled && provider.dialect().storesAnything) return;
-          if (provider.hasOtherTypes(location->name)) coordinator_->forget_definition(*location);
+          if (!isFilled && provider.hasOtherTypes(location->name, compared[table]))
+            coordinator_->forget_definition(*location);
           changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&
         changed)

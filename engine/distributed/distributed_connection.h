@@ -50,13 +50,13 @@ class DistributedConnection final : public Distribution {
   // so: values would be cut to the old type in silence.
   void requireSameDefinition(DamStmt& statement, const SqlTableNode& table);
 
-  // The columns of dates and booleans that the query compares, groups or sorts by, and as yet
-  // leaves to a database that would do so otherwise.
+  // The columns of dates and booleans that the query compares, and as yet leaves to a database that
+  // would do so otherwise.
   std::vector<SqlColNode*> oddColumnsIn(SqlStmtNode& query);
 
   void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
   void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) override;
-  std::u16string findChangedTable(SqlStmtNode& query, bool runsNext) override;
+  std::u16string findChangedTable(SqlStmtNode& query) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
   bool replaceByTranslation(DamStmt& statement) override;
   std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,

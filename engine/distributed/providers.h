@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -78,6 +79,7 @@ class DatabaseResult {
 class DamDbIpInterface {
  public:
   using Name = const std::u16string&;
+  using Names = std::set<std::u16string>;
   // A text that is run once for each row of parameters.
   struct Change {
     std::u16string text;
@@ -106,8 +108,9 @@ class DamDbIpInterface {
   // Their types, as a query for all of them is answered; none if it isn't. Far quicker than the
   // catalog.
   virtual std::vector<CatalogColumn> typesOfColumns(DamStmt&, Name) { return {}; }
-  // Whether the values have given some of the last `columns` another type.
-  virtual bool hasOtherTypes(Name) { return false; }
+  // Whether the values have given some of the last `columns` another type. Where that is slow to
+  // find out, only those in `compared` are looked at.
+  virtual bool hasOtherTypes(Name /*table*/, const Names& /*compared*/) { return false; }
   // Whether the database would compare values of a column of this type otherwise than the engine.
   virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }

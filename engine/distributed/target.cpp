@@ -68,8 +68,9 @@ std::string keywordArgument(const SqlScalarCall& call, int place) {
 }
 
 SqlValExp& meaningOf(SqlValExp& key, const SqlStmtNode& query) {
-  const bool byPlace = isPlainColumn(key) && key.column()->resultPosition != kNotSet;
-  return byPlace ? *query.selectList[key.column()->resultPosition] : key;
+  const int place = isPlainColumn(key) ? key.column()->resultPosition : kNotSet;
+  const bool isByPlace = place >= 0 && place < query.selectList.size();  // or it isn't valid
+  return isByPlace ? *query.selectList[place] : key;
 }
 
 bool isGrouped(SqlStmtNode& query) {

@@ -122,10 +122,10 @@ bool Parameters::areDescribedAs(const Parameters& others) const {
   const auto takesAsMuch = [](const SqlParam& known, const SqlParam& now) {
     return known.length <= now.length && known.precision <= now.precision;
   };
-  // SQLite's MONEY seems to be a text until the table has rows. A text that is no number is refused
-  // later.
+  // SQLite's columns may turn out to hold numbers. Who has been told to compare a text may then
+  // bring that of a number.
   const auto hasBecomeNumber = [](const SqlParam& known, const SqlParam& now) {
-    return isText(known.type) && isFloating(now.type) && !known.compared && !now.compared;
+    return known.compared && now.compared && isText(known.type) && isFloating(now.type);
   };
   return std::ranges::equal(markers_, others.markers_, [&](const Marker& a, const Marker& b) {
     return hasBecomeNumber(a.described, b.described) ||
@@ -218,11 +218,10 @@ bool Parameters::bind(int index) {
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     XoType wanted = typed ? described : marker.givenType;
-    // Exact numbers, such as a BIGINT, arrive as CHAR.
-    const bool isExact = marker.givenType == SQL_CHAR && !marker.given.isNull();
-    const SqlColNode* const column =
-        isExact || isNumber(marker.givenType) ? columnStoring(*place) : nullptr;
-    if (column && takesAnyNumber(*column)) {
+    const SqlColNode* const column = columnStoring(*place);
+    if (column && takesAnything(*column)) {
+      // Exact numbers, such as a BIGINT, arrive as CHAR.
+      const bool isExact = marker.givenType == SQL_CHAR && !marker.given.isNull();
       wanted = typeStoredIn(*column, isExact ? asNumber(marker.given, SQL_CHAR, false, values_).type
                                              : marker.givenType);
     }

@@ -175,7 +175,7 @@ ResultState StatementDriver::tryExecution() {
     if (seriesDeadline) checkCancelAndTimeout();
     if (worksOnRows(*query)) requireSameDefinitions(*this);
     if (connection.distribution && !runsAtOnce) {
-      if (const std::u16string changed = findChangedTable(true); !changed.empty()) {
+      if (const std::u16string changed = findChangedTable(); !changed.empty()) {
         hasOutdatedPlan = true;
         failForChangedDefinition(changed);
       }

@@ -49,16 +49,31 @@ bool movesValuesAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
 }  // namespace
 
 void StatementDriver::plan() {
-  passThrough = false;
-  derivedTableCount = 0;
-  definitions = nullptr;
-  query = currentTableStatement = nullptr;
   // Looking tables up may mean waiting for another's change.
   clearCancel();
   startClock();
   const PreparationBudget budget(*this);
-  query = parseStatement(this, *queryTree, text);
-  planStatement(*this);
+  const auto planText = [&] {
+    passThrough = false;
+    derivedTableCount = 0;
+    definitions = nullptr;
+    query = currentTableStatement = nullptr;
+    query = parseStatement(this, *queryTree, text);
+    planStatement(*this);
+  };
+  // What SQLite's columns hold by now may only be asked once it is known what is done with them.
+  const size_t errors = currentErrors().size();
+  const auto isOutdated = [&] {
+    return connection.distribution && query && !findChangedTable().empty();
+  };
+  try {
+    planText();
+    if (isOutdated()) planText();
+  } catch (const Failure&) {
+    if (!isOutdated()) throw;
+    currentErrors().resize(errors);
+    planText();
+  }
   verifyStatementSupport(*this);
   deadline = 0;
 }
@@ -95,8 +110,8 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
   parameters.moveTo(*query);
 }
 
-std::u16string StatementDriver::findChangedTable(bool runsNext) {
-  return connection.distribution ? connection.distribution->findChangedTable(*query, runsNext)
+std::u16string StatementDriver::findChangedTable() {
+  return connection.distribution ? connection.distribution->findChangedTable(*query)
                                  : findChangedDefinition(*this);
 }
 

@@ -84,7 +84,7 @@ enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 // writes the values in a way of its own.
 inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000,
-                          kColumnIsEnum = 0x100000, kColumnHasNoType = 0x200000;
+                          kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000;
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.
@@ -129,9 +129,12 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
 
 // What a parameter marker is described with. Its type is SqlParam::type.
 struct SqlParam {
+  static constexpr int32_t kAnyValue = -1;  // for a column that takes any, as it is given
+
   int32_t number = kNotSet;  // from 0
   XoType type = XO_TYPE_NONE;
-  int32_t kind = 0;  // 0 until it is typed, then a ProcColumnType: kProcInput outside a CALL
+  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or kAnyValue.
+  int32_t kind = 0;
   int32_t nullable = 0;
   int32_t length = 0;
   int32_t precision = 0;

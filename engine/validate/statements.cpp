@@ -49,8 +49,16 @@ void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.caseExp) exp.caseExp->isStored = true;
   if (exp.call) exp.call->resultType = XO_TYPE_ANY;
   // DISTINCT compares all values in one type, and another database stores or gives them in one.
-  if (differ && !isText(exp.resultType.code) && !takesAnyNumber(column))
+  if (differ && !isText(exp.resultType.code) && !takesAnything(column))
     exp.resultType = column.type;
+}
+
+void describeStoredMarker(SqlParam& marker, const SqlColNode& column) {
+  if (!takesAnything(column)) return describeMarker(marker, column.type);
+  // Many programs convert a value to the type that they are told, and any fits into a text.
+  constexpr int kRoom = 65535;
+  describeMarker(marker, {.code = SQL_VARCHAR, .length = kRoom, .precision = kRoom, .nullable = 1},
+                 SqlParam::kAnyValue);
 }
 
 void validateTableStatement(Validation& v, const Scope& scope) {
@@ -124,7 +132,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
       SqlUpdateSet& item = *(*row)[i];
       item.column = targets[i];
       if (item.value->holds(SqlValType::kParam))
-        describeMarker(item.value->value->param, item.column->type);
+        describeStoredMarker(item.value->value->param, *item.column);
     }
   }
   requireValuesForNotNull(table);
@@ -149,8 +157,12 @@ void validateChange(Validation& v, Scope& scope) {
     SqlColNode& target = *assignment->column;
     bindTargetColumn(v, scope, target, position++);
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
-    setUpdateExpressionParameterInfo(*assignment->value, target);
-    validateExpression(v, scope, *assignment->value, Place::kSetValue);
+    SqlValExp& value = *assignment->value;
+    if (value.holds(SqlValType::kParam))
+      describeStoredMarker(value.value->param, target);
+    else
+      setUpdateExpressionParameterInfo(value, target);
+    validateExpression(v, scope, value, Place::kSetValue);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }

@@ -55,11 +55,14 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
 
 }  // namespace
 
-bool takesAnyNumber(const SqlColNode& column) { return column.operatorSupport & kColumnHasNoType; }
+bool takesAnything(const SqlColNode& column) {
+  return column.operatorSupport & kColumnTakesAnything;
+}
 
 XoType typeStoredIn(const SqlColNode& column, XoType given) {
-  if (!takesAnyNumber(column) || !isNumber(given)) return column.type.code;
-  return isInteger(given) ? given : SQL_DOUBLE;
+  if (!takesAnything(column)) return column.type.code;
+  const bool staysAsGiven = isInteger(given) || isText(given) || isBinary(given);
+  return staysAsGiven ? given : isNumber(given) ? SQL_DOUBLE : SQL_VARCHAR;
 }
 
 std::string_view fittedText(std::string_view text, const SqlColNode& column, size_t mostBytes) {
@@ -73,7 +76,7 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& value) {
-  const XoType type = typeStoredIn(column, value.isLiteral() ? value.type : XO_TYPE_NONE);
+  const XoType type = typeStoredIn(column, value.type);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {
     return number.isLiteral() && isFloating(number.type) && std::isnan(number.floating());

@@ -32,9 +32,10 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& value);
 
-// SQLite keeps in a column without a type what it is given, and finds no number there that has
-// become a text. So an integer stays one, and any other number becomes a DOUBLE.
-bool takesAnyNumber(const SqlColNode& column);
+// What a column of SQLite's without a clear type holds, tells only the type that it seems to have.
+// It takes a text and a number as they are given: 01234 must keep its zero, and SQLite finds no
+// number that has become a text.
+bool takesAnything(const SqlColNode& column);
 XoType typeStoredIn(const SqlColNode& column, XoType given);
 
 // The text, without the blanks at its end that the column has no room for. Fails with 22001 if that

@@ -127,13 +127,32 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
   return marker;
 }
 
+// A marker that takes any value is described as a text. Some programs, as pyodbc with its
+// fast_executemany, then declare numbers as texts, too. They are sent as the numbers that they are.
+std::optional<BaseIXDRecord> CorvantisStatement::numberForAnyValue(SQLUSMALLINT parameter,
+                                                                   const BaseIPDRecord& declared) {
+  const SQLSMALLINT cType = declared.valueCType();
+  const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT;
+  const bool isInteger = cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG;
+  if (declared.parameterType != SQL_PARAM_INPUT || !isCharacterType(declared.type) ||
+      !(isFloating || isInteger) || parameter + hasReturnValue > parameterCount)
+    return std::nullopt;
+  const CCDescription* const described = describedMarker(parameter);
+  if (!described || !(described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
+    return std::nullopt;
+  BaseIXDRecord number;
+  number.setType(isFloating ? SQL_DOUBLE : SQL_BIGINT);
+  return number;
+}
+
 // Without its arrays; nothing for a type that cannot travel.
 std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSMALLINT parameter) {
   BaseIPDRecord& record = parameterRecord(parameter);
   record.encoding = kCodePageUtf8;
   record.isUnsigned =
       owner_.isUnsignedType(record.type) || (record.type == SQL_BIGINT && record.isUnsigned);
-  const std::optional<BaseIXDRecord> marker = markerOfText(parameter, record);
+  std::optional<BaseIXDRecord> marker = markerOfText(parameter, record);
+  if (!marker) marker = numberForAnyValue(parameter, record);
   record.sentAs.reset();
   if (marker) record.sentAs = marker->description();
   const BaseIXDRecord& sent = marker ? *marker : record;

@@ -136,8 +136,9 @@ enum class DescribeId : int32_t {
   MaximumScale,
 };
 
-// The bits of DescribeId::ColumnFlags. A parameter has the last, if no column tells its type.
-enum : int32_t { kRowVersionColumn = 1, kSizeInBytes = 2, kFreeMarker = 4 };
+// The bits of DescribeId::ColumnFlags. A parameter has the third if no column tells its type, and
+// the last as well if its column takes any value as it is given.
+enum : int32_t { kRowVersionColumn = 1, kSizeInBytes = 2, kFreeMarker = 4, kAnyValue = 8 };
 
 // The sub-verbs of Admin. "Wanted" attributes are named by their values of attribute 1, or by
 // attributes that have their identifiers.

@@ -4,10 +4,26 @@
 #include "platform/text.h"
 
 namespace engine {
+namespace {
 
-std::set<std::u16string> LooseValues::numbersAmong(Name table,
-                                                   const std::vector<std::u16string>& columns) {
-  std::set<std::u16string> numbers;
+// Each %ls is the column or the table. The answer is 1 if there is any value but a number that a
+// DOUBLE holds, 0 if there are only such, and none if there are no values, for which an empty text
+// counts, too. To SQLite texts and pictures are greater than any number, so an index finds them.
+constexpr const char* kSeekOthers =
+    ", CASE WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls > '' "
+    "OR (%ls > 9007199254740992 AND typeof(%ls) = 'integer') "
+    "OR (%ls < -9007199254740992 AND typeof(%ls) = 'integer')) THEN 1 "
+    "WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls < '') THEN 0 END";
+// The same of a single value.
+constexpr const char* kIsOther =
+    "(CASE WHEN %ls > '' THEN 1 WHEN typeof(%ls) = 'integer' "
+    "THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 WHEN %ls < '' THEN 0 END)";
+
+}  // namespace
+
+LooseValues::Names LooseValues::numbersAmong(Name table,
+                                             const std::map<std::u16string, bool>& columns) {
+  Names numbers;
   if (columns.empty()) {
     tables_.erase(table);
     return numbers;
@@ -20,76 +36,93 @@ std::set<std::u16string> LooseValues::numbersAmong(Name table,
           .at(0);
   if (schema.text(1) != known.schema)
     known = {.schema = schema.text(1), .isView = schema.text(2) == u"view"};
-  for (const std::u16string& column : columns) known.holdsNumbers.try_emplace(column, false);
-  examine(table, known);
-  for (const auto& [column, holdsNumbers] : known.holdsNumbers)
-    if (holdsNumbers) numbers.insert(column);
+  Names names;
+  for (const auto& [column, holdsNumbers] : columns) {
+    known.columns.try_emplace(column, Finding{.holdsNumbers = holdsNumbers});
+    names.insert(column);
+  }
+  examine(table, known, std::move(names));
+  for (const auto& [column, finding] : known.columns)
+    if (finding.holdsNumbers) numbers.insert(column);
   return numbers;
 }
 
-bool LooseValues::hasChanged(Name table) {
-  const auto known = tables_.find(table);
-  if (known == tables_.end() || known->second.isSettled) return false;
-  const std::map<std::u16string, bool> before = known->second.holdsNumbers;
-  examine(table, known->second);
-  return known->second.holdsNumbers != before;
+bool LooseValues::hasChanged(Name table, const Names& compared) {
+  const auto found = tables_.find(table);
+  if (found == tables_.end()) return false;
+  Table& known = found->second;
+  Names columns;
+  for (const auto& [column, finding] : known.columns) {
+    const bool isKnown = known.isView ? finding.hasHadValues : known.isLarge;
+    if (!isKnown || compared.contains(column)) columns.insert(column);
+  }
+  return examine(table, known, std::move(columns));
 }
 
-void LooseValues::examine(Name table, Table& known) {
+bool LooseValues::examine(Name table, Table& known, Names columns) {
+  if (columns.empty()) return false;
   const std::u16string state = stateOfData();
-  if (state == known.state) return;
-  known.state.clear();
+  std::erase_if(columns, [&](Name column) { return known.columns[column].state == state; });
+  if (columns.empty()) return false;
+  bool hasChanged = false;
   const size_t errors = currentErrors().size();
   try {
-    findNumbers(table, known);
-    known.state = state;
+    const Answers answers = known.isView ? answersOfView(table, std::move(columns))
+                                         : answersOfTable(table, known, columns);
+    for (const auto& [column, isOther] : answers) {
+      Finding& finding = known.columns[column];
+      finding.state = state;
+      // A column that has lost its values stays what it was.
+      if (isOther.empty()) continue;
+      const bool holdsNumbers = isOther == u"0";
+      finding.hasHadValues = true;
+      hasChanged |= std::exchange(finding.holdsNumbers, holdsNumbers) != holdsNumbers;
+    }
   } catch (const BrokenView&) {
     // It may have a column that can't be computed, and others that can. After any other failure,
     // as that of a locked database, nothing is known of them.
     currentErrors().resize(errors);
   }
+  return hasChanged;
 }
 
-// A column that has lost its values stays what it was.
-void LooseValues::findNumbers(Name table, Table& known) {
+LooseValues::Answers LooseValues::answersOfTable(Name table, Table& known, const Names& columns) {
   constexpr int kManyRows = 10'000;
-  // 0 for a number that a DOUBLE holds, 1 for another value, and NULL for a missing one.
-  constexpr const char* kIsOther =
-      "(CASE typeof(%ls) WHEN 'null' THEN NULL WHEN 'real' THEN 0 WHEN 'blob' THEN 1 "
-      "WHEN 'integer' THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 "
-      "ELSE NULLIF(%ls <> '', 0) END)";
-  std::vector<std::u16string> columns;
-  for (const auto& [column, holdsNumbers] : known.holdsNumbers) columns.push_back(column);
-  // Many texts aren't read to their end: the first row tells of most.
-  int64_t rows = 0;
+  const std::u16string from = quotedForDatabase(table);
+  std::u16string query =
+      platform::toUtf16(formatted("SELECT (SELECT COUNT(*) > %d FROM (SELECT 1 FROM %ls LIMIT %d))",
+                                  kManyRows, from, kManyRows + 1));
+  for (Name column : columns) {
+    const std::u16string value = quotedForDatabase(column);
+    query += platform::toUtf16(
+        formatted(kSeekOthers, from, value, value, value, value, value, from, value));
+  }
+  const TextRow row = session_.rowsOf(query).at(0);
+  known.isLarge = row.text(1) == u"1";
+  Answers answers;
+  for (Name column : columns) answers[column] = row.text(answers.size() + 2);
+  return answers;
+}
+
+// It is computed once for all, if the first row doesn't tell enough.
+LooseValues::Answers LooseValues::answersOfView(Name view, Names columns) {
+  Answers answers;
   for (const bool isWhole : {false, true}) {
     if (columns.empty()) break;
-    std::u16string query = isWhole ? u"SELECT COUNT(*)" : u"SELECT 1";
-    for (const std::u16string& column : columns) {
+    std::u16string query;
+    for (Name column : columns) {
       const std::u16string value = quotedForDatabase(column);
-      query += isWhole ? u", MAX" : u", ";
-      query += platform::toUtf16(formatted(kIsOther, value, value, value));
+      query += query.empty() ? u"SELECT " : u", ";
+      query += isWhole ? u"MAX" : u"";
+      query += platform::toUtf16(formatted(kIsOther, value, value, value, value));
     }
-    const std::vector<TextRow> answers = session_.rowsOf(
-        query + u" FROM " + quotedForDatabase(table) + (isWhole ? u"" : u" LIMIT 1"));
-    if (answers.empty()) continue;
-    rows = answers[0].number(1);
-    std::vector<std::u16string> unclear;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      const std::u16string& answer = answers[0].text(i + 2);
-      if (answer == u"1" || (isWhole && answer == u"0"))
-        known.holdsNumbers[columns[i]] = answer == u"0";
-      else
-        unclear.push_back(columns[i]);
-    }
-    columns = std::move(unclear);
+    const std::vector<TextRow> rows = session_.rowsOf(query + u" FROM " + quotedForDatabase(view) +
+                                                      (isWhole ? u"" : u" LIMIT 1"));
+    size_t number = 0;
+    for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);
+    std::erase_if(columns, [&](Name column) { return answers[column] == u"1"; });
   }
-  known.isSettled = rows > kManyRows || (known.isView && columns.empty());
-}
-
-bool LooseValues::isExamined(Name table, Name column) const {
-  const auto known = tables_.find(table);
-  return known != tables_.end() && known->second.holdsNumbers.contains(column);
+  return answers;
 }
 
 bool LooseValues::hasOddValues(Name table, Name column, XoType type) {

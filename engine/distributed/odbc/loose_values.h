@@ -7,7 +7,6 @@
 #include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "engine/distributed/odbc/odbc_session.h"
 
@@ -16,38 +15,44 @@ namespace engine {
 class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
+  using Names = DamDbIpInterface::Names;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. Of such columns,
-  // this gives those that hold only numbers, if a DOUBLE holds them all.
-  std::set<std::u16string> numbersAmong(Name table, const std::vector<std::u16string>& columns);
-  // Whether that was last asked for the column, too.
-  bool isExamined(Name table, Name column) const;
+  // this gives those that hold only numbers, if a DOUBLE holds them all. Until they have had
+  // values, that is as the `columns` come with.
+  Names numbersAmong(Name table, const std::map<std::u16string, bool>& columns);
   // Whether that has another answer by now. To read a large table after each change would take
-  // long, and so would computing a view. So neither is looked at, but for a view that lacked
-  // values.
-  bool hasChanged(Name table);
+  // long, and so would computing a view. There only the columns in `compared` are looked at, and
+  // those of a view that have had no values yet.
+  bool hasChanged(Name table, const Names& compared);
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
   bool hasOddValues(Name table, Name column, XoType type);
 
  private:
+  struct Finding {
+    bool holdsNumbers = false, hasHadValues = false;
+    std::u16string state;  // the database's when it was found
+  };
   struct Table {
-    std::u16string state, schema;  // the database's when the contents were found
-    bool isView = false;
-    std::map<std::u16string, bool> holdsNumbers;
-    bool isSettled = false;
+    std::u16string schema;
+    bool isView = false, isLarge = false;
+    std::map<std::u16string, Finding> columns;
   };
   struct Oddity {
     std::u16string state;
     bool isFound = false;
   };
+  using Answers = std::map<std::u16string, std::u16string>;
 
-  void examine(Name table, Table& known);
-  void findNumbers(Name table, Table& known);
+  // Whether another column now holds numbers, or no longer does.
+  bool examine(Name table, Table& known, Names columns);
+  Answers answersOfTable(Name table, Table& known, const Names& columns);
+  Answers answersOfView(Name view, Names columns);
   std::u16string stateOfData();
 
   OdbcSession& session_;

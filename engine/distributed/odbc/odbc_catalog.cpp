@@ -122,7 +122,6 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   };
   std::vector<TextRow> rows = catalogRows(session_, table, ask);
   addSizesOfResult(table, rows);
-  findNumbers(table, rows);
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(session_, row, 0));
@@ -133,6 +132,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
         (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
   }
   if (!numbered) noteNumbered(table, columns);
+  if (session_.dialect->storesAnything) findNumbers(table, columns);
   return columns;
 }
 
@@ -160,15 +160,21 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   }
 }
 
-void OdbcCatalog::findNumbers(Name table, std::vector<TextRow>& rows) {
-  if (!session_.dialect->storesAnything) return;
-  std::vector<std::u16string> unclear;
-  for (const TextRow& row : rows)
-    if (columnIn(session_, row, 0).foreign) unclear.push_back(row.text(kColumnName));
-  const std::set<std::u16string> numbers = looseValues_.numbersAmong(table, unclear);
-  for (TextRow& row : rows)
-    if (numbers.contains(row.text(kColumnName)))
-      row.values[kDataType - 1] = toUtf16(std::to_string(SQL_DOUBLE));
+// Of the columns without a clear type.
+void OdbcCatalog::findNumbers(Name table, std::vector<CatalogColumn>& columns) {
+  std::map<std::u16string, bool> unclear;
+  for (const CatalogColumn& column : columns)
+    if (column.foreign) unclear[column.name] = column.type == SQL_DOUBLE;
+  const LooseValues::Names numbers = looseValues_.numbersAmong(table, unclear);
+  for (CatalogColumn& column : columns) {
+    if (!column.foreign) continue;
+    column.foreign = !numbers.contains(column.name);
+    const CatalogColumn found =
+        engineColumn(*session_.dialect, column.foreign ? SQL_VARCHAR : SQL_DOUBLE, {}, 0, 0);
+    column.type = found.type;
+    column.size = found.size;
+    column.writtenAs |= kColumnTakesAnything;
+  }
 }
 
 // SQLColumns mostly doesn't say which column gets its numbers from the database.
@@ -224,11 +230,7 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   session_.failures -= SQL_SUCCEEDED(status);
   check();
   if (!SQL_SUCCEEDED(status)) return {};
-  std::vector<CatalogColumn> columns = engineColumns(*session_.dialect, handle);
-  // The driver still takes them for texts.
-  for (CatalogColumn& column : columns)
-    if (looseValues_.isExamined(table, column.name)) column.type = XO_TYPE_NONE;
-  return columns;
+  return engineColumns(*session_.dialect, handle);
 }
 
 // ---- Indexes and keys

@@ -20,7 +20,9 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
-  bool hasOtherTypes(Name table) { return looseValues_.hasChanged(table); }
+  bool hasOtherTypes(Name table, const LooseValues::Names& compared) {
+    return looseValues_.hasChanged(table, compared);
+  }
   bool hasOddValues(Name table, Name column, XoType type) {
     return looseValues_.hasOddValues(table, column, type);
   }
@@ -32,7 +34,7 @@ class OdbcCatalog {
 
  private:
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
-  void findNumbers(Name table, std::vector<TextRow>& rows);
+  void findNumbers(Name table, std::vector<CatalogColumn>& columns);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;

@@ -37,7 +37,9 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
     return catalog().typesOfColumns(owner, table);
   }
-  bool hasOtherTypes(Name table) override { return catalog().hasOtherTypes(table); }
+  bool hasOtherTypes(Name table, const Names& compared) override {
+    return catalog().hasOtherTypes(table, compared);
+  }
   bool hasOddValues(Name table, Name column, XoType type) override {
     return catalog().hasOddValues(table, column, type);
   }

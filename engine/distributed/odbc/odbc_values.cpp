@@ -26,6 +26,12 @@ constexpr FixedType kFixedTypes[] = {
     {SQL_FLOAT, SQL_DOUBLE, 15},    {SQL_DOUBLE, SQL_DOUBLE, 15},   {SQL_TYPE_DATE, SQL_DATE, 10},
     {SQL_DATE, SQL_DATE, 10},       {SQL_TYPE_TIME, SQL_TIME, 8},   {SQL_TIME, SQL_TIME, 8}};
 
+// SQLite takes any name of a type.
+bool isNameOfNumber(std::u16string_view name) {
+  return name.starts_with(u"num") || name.starts_with(u"currency") ||
+         name.find(u"money") != name.npos;
+}
+
 int sizeOfTimestamp(int scale) {
   constexpr int kSizeInSeconds = 19;
   return kSizeInSeconds + (scale > 0 ? 1 + scale : 0);
@@ -170,13 +176,13 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
                          !column.foreign && name != u"citext" &&
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
+    if (dialect.storesAnything && isNameOfNumber(name)) column.type = SQL_DOUBLE;
   }
-  column.writtenAs = name == u"uuid"                          ? kColumnIsUuid
-                     : name == u"inet"                        ? kColumnIsAddress
-                     : name == u"money"                       ? kColumnIsMoney
-                     : name == u"enum"                        ? kColumnIsEnum
-                     : name.empty() && dialect.storesAnything ? kColumnHasNoType
-                                                              : 0;
+  column.writtenAs = name == u"uuid"    ? kColumnIsUuid
+                     : name == u"inet"  ? kColumnIsAddress
+                     : name == u"money" ? kColumnIsMoney
+                     : name == u"enum"  ? kColumnIsEnum
+                                        : 0;
   return column;
 }
 

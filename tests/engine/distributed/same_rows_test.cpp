@@ -456,87 +456,96 @@ TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) 
               testing::ElementsAre("3000000000000.00|-3000000000000.00"));
 }
 
-// As texts, SQLite wouldn't find them.
-TEST_F(Distributed, NumbersStayNumbersInAColumnOfSqlitesWithoutAType) {
-  servers().execute("lite", {"CREATE TABLE movie (title, year, score)",
-                             "CREATE VIEW types AS SELECT typeof(title) || ' ' || typeof(year) || "
-                             "' ' || typeof(score) AS kind FROM movie"});
+// SQLite wouldn't find a number that has become a text, and a postal code would lose its zero.
+TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
+  servers().execute("lite", {"CREATE TABLE t (value)",
+                             "CREATE VIEW kinds AS SELECT quote(value) AS kind FROM t"});
   connect(servers().sections());
-  support::Statement insert(*connection, "INSERT INTO movie VALUES (?, ?, ?)");
+  support::Statement insert(*connection, "INSERT INTO t VALUES (?)");
+  support::Statement update(*connection, "UPDATE t SET value = ?");
   // The driver sends a BIGINT as CHAR.
-  for (const auto& [year, type] :
-       {std::pair("1984", LFDS_TYPE_INTEGER), {"1735000000000", LFDS_TYPE_CHAR}}) {
-    insert.bind(0, "1984");
-    insert.bind(1, year, type);
-    insert.bind(2, "7.5", LFDS_TYPE_DOUBLE);
-    insert.execute();
+  for (const auto& [value, type, stored] : {std::tuple("1984", LFDS_TYPE_INTEGER, "1984"),
+                                            {"1735000000000", LFDS_TYPE_CHAR, "1735000000000"},
+                                            {"7.5", LFDS_TYPE_DOUBLE, "7.5"},
+                                            {"01234", LFDS_TYPE_VARCHAR, "'01234'"},
+                                            {"dark", LFDS_TYPE_VARCHAR, "'dark'"}}) {
+    // Whatever it holds by then.
+    for (const char* before : {"1", "'a'"}) {
+      connection->execute("DELETE FROM t");
+      connection->execute("INSERT INTO t VALUES (" + std::string(before) + ")");
+      insert.bind(0, value, type);
+      insert.execute();
+      EXPECT_THAT(rows("SELECT kind FROM kinds"), testing::ElementsAre(before, stored));
+      update.bind(0, value, type);
+      update.execute();
+      EXPECT_THAT(rows("SELECT kind FROM kinds"), testing::ElementsAre(stored, stored));
+    }
   }
-  connection->execute("INSERT INTO movie VALUES ('2001', 1968, 8.25)");
-  connection->execute("INSERT INTO movie VALUES ('2010', NULL, NULL)");
-  connection->execute("UPDATE movie SET year = 1984, score = 6.5 WHERE title = '2010'");
-  EXPECT_THAT(rows("SELECT DISTINCT kind FROM types"), testing::ElementsAre("text integer real"));
+  connection->execute("UPDATE t SET value = 1968");
+  connection->execute("INSERT INTO t VALUES ('01968')");
+  EXPECT_THAT(rows("SELECT DISTINCT kind FROM kinds"),
+              testing::UnorderedElementsAre("1968", "'01968'"));
 }
 
-TEST_F(Distributed, UnclearColumnsOfSqliteAreNumbersFromTheFirstRowsOn) {
-  servers().execute("lite", {"CREATE TABLE t (k TEXT, x MONEY)",
-                             "CREATE VIEW v AS SELECT k, SUM(x) AS x FROM t GROUP BY k"});
+// As texts, 1000 would be less than 95.
+TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATextToo) {
+  servers().execute("lite",
+                    {"CREATE TABLE t (x MONEY)", "CREATE VIEW v AS SELECT x + 0 AS x FROM t",
+                     "CREATE VIEW texts AS SELECT x || '' AS x FROM t"});
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT x FROM v"), testing::IsEmpty());
-  connection->execute("INSERT INTO t VALUES ('n', NULL)");
-  EXPECT_THAT(rows("SELECT x FROM v"), testing::ElementsAre("NULL"));
-  support::Statement insert(*connection, "INSERT INTO t VALUES (?, ?)");
+  for (const auto& [change, highest] : {std::pair("INSERT INTO t VALUES (NULL)", "NULL"),
+                                        {"INSERT INTO t VALUES (95)", "95"},
+                                        {"INSERT INTO t VALUES (1000)", "1000"},
+                                        {"INSERT INTO t VALUES ('NA')", "NA"},
+                                        {"UPDATE t SET x = NULL WHERE x = 'NA'", "1000"},
+                                        {"DELETE FROM t", "NULL"}}) {
+    connection->execute(change);
+    EXPECT_THAT(rows("SELECT MAX(x) FROM t"), testing::ElementsAre(highest)) << change;
+  }
+  EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre("NULL"));
+  connection->execute("INSERT INTO t VALUES ((95), (1000))");
+  EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
+  EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
+}
+
+// To read it after each change would take long, so that is done only for who compares the column.
+TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, x, y)",
+                             "INSERT INTO t (id) WITH n (id) AS (SELECT 1 UNION ALL "
+                             "SELECT id + 1 FROM n WHERE id < 10001) SELECT id FROM n",
+                             "CREATE VIEW v AS SELECT id, x + 0 AS x FROM t"});
+  connect(servers().sections());
   support::Statement remove(*connection, "DELETE FROM t WHERE x > ?");
-  for (const auto& [name, price] : {std::pair("a", "95"), {"b", "1000"}}) {
-    insert.bind(0, name);
-    insert.bind(1, price);
-    insert.execute();
-    // This looks at the table anew, and the statement above goes on.
-    for (const std::string table : {"t", "v"})
-      EXPECT_THAT(rows("SELECT MAX(x) FROM " + table), testing::ElementsAre(price)) << table;
+  for (const auto& [query, before, after] :
+       {std::tuple("SELECT COUNT(*) FROM t WHERE x > '200'", "0", "9801"),
+        {"SELECT MAX(x) FROM t", "NULL", "10001"},
+        {"SELECT MAX(x) FROM v", "NULL", "10001"},
+        {"SELECT x + y FROM t WHERE id = 7", "NULL", "14"},
+        {"SELECT TOP 1 id FROM t ORDER BY x DESC", "1", "10001"}}) {
+    connection->execute("UPDATE t SET x = NULL, y = NULL");
+    servers().execute("lite", {"UPDATE t SET x = 'a', y = 'a' WHERE id = 1"});
+    rows(query);
+    servers().execute("lite", {"UPDATE t SET x = NULL, y = NULL"});
+    EXPECT_THAT(rows(query), testing::ElementsAre(before)) << query;
+    servers().execute("lite", {"UPDATE t SET x = id, y = id"});
+    EXPECT_THAT(rows(query), testing::ElementsAre(after)) << query;
   }
   remove.bind(0, "200");
-  EXPECT_THROW(remove.execute(), support::EngineError);  // not the row of 95
-  insert.bind(0, "c");
-  insert.bind(1, "free");
+  remove.execute();
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), testing::ElementsAre("200"));
+}
+
+TEST_F(Distributed, AKeptInsertDoesNotCutWhatItsNewColumnTakes) {
+  servers().execute("lite", {"CREATE TABLE t (x INTEGER)"});
+  connect(servers().sections());
+  support::Statement insert(*connection, "INSERT INTO t VALUES (?)");
+  insert.bind(0, "1");
   insert.execute();
-  // So does a copy. A column is again what it was once its only text is gone, and stays that while
-  // it is empty.
-  servers().execute("lite", {"CREATE TABLE copy (x MONEY)"});
-  for (const auto& [gone, sum] : {std::pair("c", "1095"), {"a", "1000"}, {"b", "NULL"}}) {
-    connection->execute("INSERT INTO copy SELECT x FROM t");
-    connection->execute("DELETE FROM t WHERE k = '" + std::string(gone) + "'");
-    connection->execute("INSERT INTO copy SELECT x FROM t");
-    EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre(sum)) << gone;
-  }
-
-  // Nor is a new column of an older table a text any more once it is filled.
-  servers().execute("lite", {"CREATE TABLE item (id INTEGER)",
-                             "INSERT INTO item WITH n (id) AS (SELECT 1 UNION ALL "
-                             "SELECT id + 1 FROM n WHERE id < 2000) SELECT id FROM n",
-                             "ALTER TABLE item ADD price MONEY"});
-  support::Statement fill(*connection, "UPDATE item SET price = ? WHERE id = ?");
-  for (const auto& [id, price] : {std::pair("1", "95"), {"2", "1000"}}) {
-    fill.bind(0, price);
-    fill.bind(1, id);
-    fill.execute();
-    EXPECT_THAT(rows("SELECT MAX(price) FROM item"), testing::ElementsAre(price));
-  }
-  // And one is numbers as soon as a missing one is no text any more.
-  servers().execute(
-      "lite", {"CREATE TABLE sale (x MONEY)", "INSERT INTO sale VALUES ('NA'), (95), (1000)"});
-  EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("NA"));
-  connection->execute("UPDATE sale SET x = NULL WHERE x = 'NA'");
-  EXPECT_THAT(rows("SELECT MAX(x) FROM sale"), testing::ElementsAre("1000"));
-
-  servers().execute("lite", {"CREATE TABLE remade (x INTEGER)"});
-  support::Statement whole(*connection, "INSERT INTO remade VALUES (?)");
-  whole.bind(0, "1");
-  whole.execute();
-  servers().execute("lite", {"DROP TABLE remade", "CREATE TABLE remade (x MONEY)"});
-  whole.bind(0, "1.50");  // which an INTEGER would cut
-  EXPECT_THROW(whole.execute(), support::EngineError);
+  servers().execute("lite", {"DROP TABLE t", "CREATE TABLE t (x MONEY)"});
+  insert.bind(0, "1.50");
+  EXPECT_THROW(insert.execute(), support::EngineError);
   // Not that a text is no INTEGER, which would be said for ever.
-  EXPECT_THAT([&] { whole.bind(0, "free"); },
+  EXPECT_THAT([&] { insert.bind(0, "free"); },
               testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("Prepare it again")));
 }
 

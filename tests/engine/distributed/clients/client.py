@@ -111,13 +111,14 @@ class Clients(unittest.TestCase):
                          {("pg", "orders", "TABLE"), ("pg", "regions", "TABLE"), ("pg", "slow", "TABLE"),
                           ("pg", "events", "TABLE"), ("maria", "visits", "TABLE"), ("lite", "marks", "TABLE"),
                           ("maria", "customers", "TABLE"), ("lite", "calls", "TABLE"), ("LFUSER", "large", "VIEW"),
-                          ("lite", "佐", "TABLE"), ("lite", "broken", "TABLE")})
+                          ("lite", "佐", "TABLE"), ("lite", "broken", "TABLE"), ("lite", "settings", "TABLE"),
+                          ("lite", "kinds", "TABLE")})
         self.assertEqual([c.column_name for c in cursor.columns(table="larg%")], ["id", "customer", "region"])
         self.assertEqual([(c.column_name, c.column_size) for c in cursor.columns(schema="maria", column="na%")],
                          [("name", 20)])
         # A view whose table is gone hides no others.
         self.assertEqual([c.column_name for c in cursor.columns(schema="lite")],
-                         ["customer", "topic", "id", "at", "k"])
+                         ["customer", "topic", "kind", "id", "at", "value", "k"])
         self.assertEqual(cursor.primaryKeys("broken").fetchall(), [])
         self.assertRaisesRegex(pyodbc.Error, "no such table: main.gone", self.rows, "SELECT * FROM broken")
         # RODBC looks up there whether a value needs quotes, and else stores 12-14 as -2.
@@ -150,6 +151,15 @@ class Clients(unittest.TestCase):
         self.assertEqual(self.cursor.execute("{CALL pg.upto(50000)}").fetchval(), 1)
         self.assertFalse(self.cursor.nextset())
         self.assertEqual(self.rows("{CALL pg.upto(2)}"), [(1,), (2,)])
+
+    def test_sqlite_keeps_what_a_column_without_a_type_is_given(self):
+        for is_fast in False, True:
+            self.cursor.execute("DELETE FROM lite.settings")
+            self.cursor.fast_executemany = is_fast
+            for value in 1975, 0.25, "01234":
+                self.cursor.executemany("INSERT INTO lite.settings VALUES (?)", [(value,), (value,)])
+            self.assertEqual(self.rows("SELECT DISTINCT kind FROM lite.kinds ORDER BY kind"),
+                             [("'01234'",), ("0.25",), ("1975",)])
 
     def test_cancel(self):
         ended = threading.Event()

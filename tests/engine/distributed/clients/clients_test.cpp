@@ -29,13 +29,15 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
                             "CREATE TABLE visits (id UUID, at DATETIME(6), day DATETIME)",
                             "INSERT INTO visits VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
                             "'2024-02-29 13:05:09.123456', '2024-02-29')"});
-  servers.execute("lite", {"CREATE TABLE marks (id TEXT, at TIMESTAMP)",
-                           "INSERT INTO marks VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
-                           "'2024-02-29 13:05:09.123456')",
-                           "CREATE TABLE calls (customer INTEGER, topic TEXT)",
-                           "INSERT INTO calls VALUES (2, 'größer 佐')",
-                           "CREATE TABLE 佐 (k INTEGER)", "CREATE TABLE gone (a INTEGER)",
-                           "CREATE VIEW broken AS SELECT a FROM gone", "DROP TABLE gone"});
+  servers.execute("lite",
+                  {"CREATE TABLE marks (id TEXT, at TIMESTAMP)",
+                   "INSERT INTO marks VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
+                   "'2024-02-29 13:05:09.123456')",
+                   "CREATE TABLE calls (customer INTEGER, topic TEXT)",
+                   "INSERT INTO calls VALUES (2, 'größer 佐')", "CREATE TABLE 佐 (k INTEGER)",
+                   "CREATE TABLE gone (a INTEGER)", "CREATE VIEW broken AS SELECT a FROM gone",
+                   "DROP TABLE gone", "CREATE TABLE settings (value)",
+                   "CREATE VIEW kinds AS SELECT quote(value) AS kind FROM settings"});
 
   const platform::TemporaryFolder folder;
   folder.write(
