@@ -23,15 +23,20 @@ bool canAssign(Target& target, const SqlUpdateSet& assignment) {
 
 void requireWritable(Target& target, const SqlStmtNode& node) {
   const bool findsRows = target.canWrite(node.where);
-  if (findsRows && !node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); }))
-    return;
+  const SqlUpdateSet* const refused =
+      node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
+  if (findsRows && !refused) return;
+  std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
+  if (findsRows)
+    for (const SqlColNode* column : nodesOf<SqlColNode>(refused->value))
+      if (takesAnything(*column) && isText(column->type.code))
+        hint = formatted(" Column <%ls> holds texts, not only numbers.", column->name);
   addErrorWithState(
       "HYC00",
       formatted(
           "The %s cannot be sent to database %ls: it cannot compute %s as the engine would.%s",
           node.type == DAM_UPDATE ? "UPDATE" : "DELETE", target.database().name,
-          findsRows ? "one of its new values" : "its WHERE clause",
-          findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...)."));
+          findsRows ? "one of its new values" : "its WHERE clause", hint));
   throw Failure{};
 }
 

@@ -257,13 +257,29 @@ std::vector<SqlColNode*> comparedColumnsIn(SqlStmtNode& query) {
   for (SqlNode* root : roots)
     for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement))
       found.push_back(column);
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(&query)) {
-    if (!exp->isArithmetic()) continue;
-    for (const SqlValExp* operand : {exp->left, exp->right})
-      if (operand->column() && isText(operand->column()->type.code))
-        found.push_back(operand->column());
+  std::vector<SqlValExp*> computed(query.selectList.begin(), query.selectList.end());
+  for (const SqlUpdateSet* assignment : query.setRow) computed.push_back(assignment->value);
+  for (SqlValExp* exp : computed) {
+    if (exp->column()) continue;
+    for (SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement))
+      if (isText(column->type.code)) found.push_back(column);
   }
   std::erase_if(found, [](SqlColNode* each) { return !each->table || !each->table->location; });
+  return found;
+}
+
+// The columns that it takes for numbers. The + of two texts joins them.
+std::vector<const SqlColNode*> numbersIn(SqlStmtNode& query) {
+  std::vector<const SqlColNode*> found;
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&query)) {
+    if (exp->setFunctions & (kSetAvg | kSetSum)) found.push_back(exp->column());
+    if (!exp->isArithmetic()) continue;
+    for (const auto& [operand, other] : {std::pair(exp->left, exp->right), {exp->right, exp->left}})
+      if (exp->type != SqlExpType::kAdd || !isText(other->resultType.code) ||
+          other->holds(SqlValType::kParam))
+        found.push_back(operand->column());
+  }
+  std::erase(found, nullptr);
   return found;
 }
 
@@ -287,9 +303,11 @@ std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query)
 
 std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
-  std::map<const SqlTableNode*, DamDbIpInterface::Names> compared;
+  std::map<const SqlTableNode*, DamDbIpInterface::Uses> uses;
   for (const SqlColNode* column : comparedColumnsIn(query))
-    compared[column->table].insert(std::u16string(column->name));
+    uses[column->table].try_emplace(std::u16string(column->name), false);
+  for (const SqlColNode* column : numbersIn(query))
+    uses[column->table][std::u16string(column->name)] = true;
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
     const bool isFilled = query.type == DAM_INSERT && table == query.tables.front();
@@ -297,7 +315,7 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
     // A database that can't be asked says why when it is to run the statement.
     if (location && succeedsQuietly([&] {
           DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
-          if (!isFilled && provider.hasOtherTypes(location->name, compared[table]))
+          if (!isFilled && provider.hasOtherTypes(location->name, uses[table]))
             coordinator_->forget_definition(*location);
           changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&

@@ -5,8 +5,8 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -79,7 +79,8 @@ class DatabaseResult {
 class DamDbIpInterface {
  public:
   using Name = const std::u16string&;
-  using Names = std::set<std::u16string>;
+  // Columns that a statement compares or computes with, and whether it takes them for numbers.
+  using Uses = std::map<std::u16string, bool>;
   // A text that is run once for each row of parameters.
   struct Change {
     std::u16string text;
@@ -109,8 +110,8 @@ class DamDbIpInterface {
   // catalog.
   virtual std::vector<CatalogColumn> typesOfColumns(DamStmt&, Name) { return {}; }
   // Whether the values have given some of the last `columns` another type. Where that is slow to
-  // find out, only those in `compared` are looked at.
-  virtual bool hasOtherTypes(Name /*table*/, const Names& /*compared*/) { return false; }
+  // find out, only those in `uses` are looked at.
+  virtual bool hasOtherTypes(Name /*table*/, const Uses&) { return false; }
   // Whether the database would compare values of a column of this type otherwise than the engine.
   virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }

@@ -30,7 +30,7 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 // What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take,
 // and for what is longer than a column of a provider, who may copy it into a buffer of that size.
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
-                     const Value& value);
+                     const Value& given);
 
 // What a column of SQLite's without a clear type holds, tells only the type that it seems to have.
 // It takes a text and a number as they are given: 01234 must keep its zero, and SQLite finds no

@@ -128,21 +128,24 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
 }
 
 // A marker that takes any value is described as a text. Some programs, as pyodbc with its
-// fast_executemany, then declare numbers as texts, too. They are sent as the numbers that they are.
-std::optional<BaseIXDRecord> CorvantisStatement::numberForAnyValue(SQLUSMALLINT parameter,
-                                                                   const BaseIPDRecord& declared) {
+// fast_executemany, then declare numbers, booleans and pictures as texts, too. They are sent as
+// what they are.
+std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT parameter,
+                                                                 const BaseIPDRecord& declared) {
   const SQLSMALLINT cType = declared.valueCType();
   const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT;
-  const bool isInteger = cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG;
+  const bool isInteger =
+      cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG || cType == SQL_C_BIT;
   if (declared.parameterType != SQL_PARAM_INPUT || !isCharacterType(declared.type) ||
-      !(isFloating || isInteger) || parameter + hasReturnValue > parameterCount)
+      !(isFloating || isInteger || cType == SQL_C_BINARY) ||
+      parameter + hasReturnValue > parameterCount)
     return std::nullopt;
   const CCDescription* const described = describedMarker(parameter);
   if (!described || !(described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
     return std::nullopt;
-  BaseIXDRecord number;
-  number.setType(isFloating ? SQL_DOUBLE : SQL_BIGINT);
-  return number;
+  BaseIXDRecord given;
+  given.setType(isFloating ? SQL_DOUBLE : isInteger ? SQL_BIGINT : SQL_VARBINARY);
+  return given;
 }
 
 // Without its arrays; nothing for a type that cannot travel.
@@ -152,7 +155,7 @@ std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSM
   record.isUnsigned =
       owner_.isUnsignedType(record.type) || (record.type == SQL_BIGINT && record.isUnsigned);
   std::optional<BaseIXDRecord> marker = markerOfText(parameter, record);
-  if (!marker) marker = numberForAnyValue(parameter, record);
+  if (!marker) marker = typeForAnyValue(parameter, record);
   record.sentAs.reset();
   if (marker) record.sentAs = marker->description();
   const BaseIXDRecord& sent = marker ? *marker : record;

@@ -118,8 +118,8 @@ class CorvantisStatement final : public BaseStatement {
   bool describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
                          SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) override;
   const CCDescription* describedMarker(SQLUSMALLINT parameter);
-  std::optional<BaseIXDRecord> numberForAnyValue(SQLUSMALLINT parameter,
-                                                 const BaseIPDRecord& declared);
+  std::optional<BaseIXDRecord> typeForAnyValue(SQLUSMALLINT parameter,
+                                               const BaseIPDRecord& declared);
   std::optional<BaseIXDRecord> markerOfText(SQLUSMALLINT parameter, const BaseIPDRecord& declared);
   std::optional<Binding> bindingFor(SQLUSMALLINT parameter);
   bool setUpBinding(SQLUSMALLINT parameter);

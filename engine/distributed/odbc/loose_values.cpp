@@ -10,7 +10,7 @@ namespace {
 // DOUBLE holds, 0 if there are only such, and none if there are no values, for which an empty text
 // counts, too. To SQLite texts and pictures are greater than any number, so an index finds them.
 constexpr const char* kSeekOthers =
-    ", CASE WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls > '' "
+    "CASE WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls > '' "
     "OR (%ls > 9007199254740992 AND typeof(%ls) = 'integer') "
     "OR (%ls < -9007199254740992 AND typeof(%ls) = 'integer')) THEN 1 "
     "WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls < '') THEN 0 END";
@@ -47,16 +47,22 @@ LooseValues::Names LooseValues::numbersAmong(Name table,
   return numbers;
 }
 
-bool LooseValues::hasChanged(Name table, const Names& compared) {
+bool LooseValues::hasChanged(Name table, const DamDbIpInterface::Uses& uses) {
   const auto found = tables_.find(table);
   if (found == tables_.end()) return false;
   Table& known = found->second;
   Names columns;
   for (const auto& [column, finding] : known.columns) {
     const bool isKnown = known.isView ? finding.hasHadValues : known.isLarge;
-    if (!isKnown || compared.contains(column)) columns.insert(column);
+    if (!isKnown || uses.contains(column)) columns.insert(column);
   }
-  return examine(table, known, std::move(columns));
+  bool hasChanged = examine(table, known, std::move(columns));
+  for (const auto& [column, isNumber] : uses) {
+    const auto finding = known.columns.find(column);
+    if (isNumber && finding != known.columns.end() && !finding->second.hasHadValues)
+      hasChanged |= !std::exchange(finding->second.holdsNumbers, true);
+  }
+  return hasChanged;
 }
 
 bool LooseValues::examine(Name table, Table& known, Names columns) {
@@ -67,8 +73,12 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
   bool hasChanged = false;
   const size_t errors = currentErrors().size();
   try {
-    const Answers answers = known.isView ? answersOfView(table, std::move(columns))
-                                         : answersOfTable(table, known, columns);
+    if (!known.isView) known.isLarge = hasManyRows(table);
+    // An index can only help to seek, which else reads the table twice for each column.
+    constexpr size_t kFewColumns = 8;
+    const Answers answers = known.isView || columns.size() > kFewColumns
+                                ? answersByReading(table, std::move(columns))
+                                : answersBySeeking(table, columns);
     for (const auto& [column, isOther] : answers) {
       Finding& finding = known.columns[column];
       finding.state = state;
@@ -86,26 +96,30 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
   return hasChanged;
 }
 
-LooseValues::Answers LooseValues::answersOfTable(Name table, Table& known, const Names& columns) {
+bool LooseValues::hasManyRows(Name table) {
   constexpr int kManyRows = 10'000;
+  const std::string query = formatted("SELECT COUNT(*) > %d FROM (SELECT 1 FROM %ls LIMIT %d)",
+                                      kManyRows, quotedForDatabase(table), kManyRows + 1);
+  return session_.rowsOf(platform::toUtf16(query)).at(0).text(1) == u"1";
+}
+
+LooseValues::Answers LooseValues::answersBySeeking(Name table, const Names& columns) {
   const std::u16string from = quotedForDatabase(table);
-  std::u16string query =
-      platform::toUtf16(formatted("SELECT (SELECT COUNT(*) > %d FROM (SELECT 1 FROM %ls LIMIT %d))",
-                                  kManyRows, from, kManyRows + 1));
+  std::u16string query;
   for (Name column : columns) {
+    query += query.empty() ? u"SELECT " : u", ";
     const std::u16string value = quotedForDatabase(column);
     query += platform::toUtf16(
         formatted(kSeekOthers, from, value, value, value, value, value, from, value));
   }
   const TextRow row = session_.rowsOf(query).at(0);
-  known.isLarge = row.text(1) == u"1";
   Answers answers;
-  for (Name column : columns) answers[column] = row.text(answers.size() + 2);
+  for (Name column : columns) answers[column] = row.text(answers.size() + 1);
   return answers;
 }
 
-// It is computed once for all, if the first row doesn't tell enough.
-LooseValues::Answers LooseValues::answersOfView(Name view, Names columns) {
+// A view is computed, or a table read, once for all, if the first row doesn't tell enough.
+LooseValues::Answers LooseValues::answersByReading(Name table, Names columns) {
   Answers answers;
   for (const bool isWhole : {false, true}) {
     if (columns.empty()) break;
@@ -116,7 +130,7 @@ LooseValues::Answers LooseValues::answersOfView(Name view, Names columns) {
       query += isWhole ? u"MAX" : u"";
       query += platform::toUtf16(formatted(kIsOther, value, value, value, value));
     }
-    const std::vector<TextRow> rows = session_.rowsOf(query + u" FROM " + quotedForDatabase(view) +
+    const std::vector<TextRow> rows = session_.rowsOf(query + u" FROM " + quotedForDatabase(table) +
                                                       (isWhole ? u"" : u" LIMIT 1"));
     size_t number = 0;
     for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);

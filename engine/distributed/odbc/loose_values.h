@@ -15,7 +15,7 @@ namespace engine {
 class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
-  using Names = DamDbIpInterface::Names;
+  using Names = std::set<std::u16string>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
@@ -25,9 +25,9 @@ class LooseValues {
   // values, that is as the `columns` come with.
   Names numbersAmong(Name table, const std::map<std::u16string, bool>& columns);
   // Whether that has another answer by now. To read a large table after each change would take
-  // long, and so would computing a view. There only the columns in `compared` are looked at, and
-  // those of a view that have had no values yet.
-  bool hasChanged(Name table, const Names& compared);
+  // long, and so would computing a view. There only the columns in `uses` are looked at, and those
+  // of a view that have had no values yet. These are numbers to whoever takes them for such.
+  bool hasChanged(Name table, const DamDbIpInterface::Uses& uses);
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
@@ -51,8 +51,9 @@ class LooseValues {
 
   // Whether another column now holds numbers, or no longer does.
   bool examine(Name table, Table& known, Names columns);
-  Answers answersOfTable(Name table, Table& known, const Names& columns);
-  Answers answersOfView(Name view, Names columns);
+  bool hasManyRows(Name table);
+  Answers answersBySeeking(Name table, const Names& columns);
+  Answers answersByReading(Name table, Names columns);
   std::u16string stateOfData();
 
   OdbcSession& session_;

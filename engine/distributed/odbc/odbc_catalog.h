@@ -20,8 +20,8 @@ class OdbcCatalog {
   std::vector<std::u16string> tables();
   std::vector<CatalogColumn> columns(Name table);
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table);
-  bool hasOtherTypes(Name table, const LooseValues::Names& compared) {
-    return looseValues_.hasChanged(table, compared);
+  bool hasOtherTypes(Name table, const DamDbIpInterface::Uses& uses) {
+    return looseValues_.hasChanged(table, uses);
   }
   bool hasOddValues(Name table, Name column, XoType type) {
     return looseValues_.hasOddValues(table, column, type);

@@ -37,8 +37,8 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
     return catalog().typesOfColumns(owner, table);
   }
-  bool hasOtherTypes(Name table, const Names& compared) override {
-    return catalog().hasOtherTypes(table, compared);
+  bool hasOtherTypes(Name table, const Uses& uses) override {
+    return catalog().hasOtherTypes(table, uses);
   }
   bool hasOddValues(Name table, Name column, XoType type) override {
     return catalog().hasOddValues(table, column, type);

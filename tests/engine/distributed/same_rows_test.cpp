@@ -467,6 +467,7 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
   for (const auto& [value, type, stored] : {std::tuple("1984", LFDS_TYPE_INTEGER, "1984"),
                                             {"1735000000000", LFDS_TYPE_CHAR, "1735000000000"},
                                             {"7.5", LFDS_TYPE_DOUBLE, "7.5"},
+                                            {"1984", LFDS_TYPE_DOUBLE, "1984"},
                                             {"01234", LFDS_TYPE_VARCHAR, "'01234'"},
                                             {"dark", LFDS_TYPE_VARCHAR, "'dark'"}}) {
     // Whatever it holds by then.
@@ -482,16 +483,54 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
     }
   }
   connection->execute("UPDATE t SET value = 1968");
+  connection->execute("INSERT INTO t SELECT value FROM t");
   connection->execute("INSERT INTO t VALUES ('01968')");
   EXPECT_THAT(rows("SELECT DISTINCT kind FROM kinds"),
               testing::UnorderedElementsAre("1968", "'01968'"));
+}
+
+// PHP and Perl give numbers as texts.
+TEST_F(Distributed, ANumberThatComesAsATextMakesNoTextsOfTheNumbersInAColumnOfSqlites) {
+  servers().execute("lite", {"CREATE TABLE hits (visits)", "INSERT INTO hits VALUES (95), (1000)"});
+  connect(servers().sections());
+  support::Statement insert(*connection, "INSERT INTO hits VALUES (?)");
+  const auto add = [&](const char* visits) {
+    insert.bind(0, visits);
+    insert.execute();
+  };
+  for (const char* visits : {"1", "-2", "0.5"}) add(visits);
+  connection->execute("UPDATE hits SET visits = visits + 1");
+  EXPECT_THAT(rows("SELECT visits FROM hits ORDER BY visits DESC"),
+              testing::ElementsAre("1001", "96", "2", "1.5", "-1"));
+  add("1.10");  // as a version has it
+  EXPECT_THAT(rows("SELECT visits FROM hits WHERE visits = '1.10'"), testing::ElementsAre("1.10"));
+}
+
+// As a text, it would refuse the first UPDATE of a counter.
+TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
+  servers().execute("lite", {"CREATE TABLE hits (page, visits)"});
+  connect(servers().sections());
+  support::Statement count(*connection, "UPDATE hits SET visits = visits + ? WHERE page = 'home'");
+  for (const char* expected : {"NULL", "1", "2"}) {
+    count.bind(0, "1", LFDS_TYPE_INTEGER);
+    count.execute();
+    EXPECT_THAT(rows("SELECT SUM(visits) FROM hits"), testing::ElementsAre(expected));
+    if (expected == std::string("NULL")) connection->execute("INSERT INTO hits VALUES ('home', 0)");
+  }
+  EXPECT_THAT(rows("SELECT page + '!' FROM hits"), testing::ElementsAre("home!"));
+  connection->execute("INSERT INTO hits VALUES ('news', 'none')");
+  EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
+              testing::ThrowsMessage<support::EngineError>(
+                  testing::HasSubstr("Column <visits> holds texts, not only numbers.")));
 }
 
 // As texts, 1000 would be less than 95.
 TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATextToo) {
   servers().execute("lite",
                     {"CREATE TABLE t (x MONEY)", "CREATE VIEW v AS SELECT x + 0 AS x FROM t",
-                     "CREATE VIEW texts AS SELECT x || '' AS x FROM t"});
+                     "CREATE VIEW texts AS SELECT x || '' AS x FROM t",
+                     "CREATE TABLE wide (x, a, b, c, d, e, f, g, h)",
+                     "INSERT INTO wide (x, h) VALUES (95, 'NA'), (1000, 7)"});
   connect(servers().sections());
   for (const auto& [change, highest] : {std::pair("INSERT INTO t VALUES (NULL)", "NULL"),
                                         {"INSERT INTO t VALUES (95)", "95"},
@@ -506,6 +545,7 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   connection->execute("INSERT INTO t VALUES ((95), (1000))");
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
+  EXPECT_THAT(rows("SELECT MAX(x), MAX(h) FROM wide"), testing::ElementsAre("1000|NA"));
 }
 
 // To read it after each change would take long, so that is done only for who compares the column.
@@ -521,10 +561,11 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
         {"SELECT MAX(x) FROM t", "NULL", "10001"},
         {"SELECT MAX(x) FROM v", "NULL", "10001"},
         {"SELECT x + y FROM t WHERE id = 7", "NULL", "14"},
+        {"SELECT IFNULL(x, 0) / 2 FROM t WHERE id = 7", "0", "3.5"},
         {"SELECT TOP 1 id FROM t ORDER BY x DESC", "1", "10001"}}) {
     connection->execute("UPDATE t SET x = NULL, y = NULL");
     servers().execute("lite", {"UPDATE t SET x = 'a', y = 'a' WHERE id = 1"});
-    rows(query);
+    rows("SELECT MAX(x), MAX(y) FROM t");
     servers().execute("lite", {"UPDATE t SET x = NULL, y = NULL"});
     EXPECT_THAT(rows(query), testing::ElementsAre(before)) << query;
     servers().execute("lite", {"UPDATE t SET x = id, y = id"});

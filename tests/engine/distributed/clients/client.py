@@ -156,10 +156,10 @@ class Clients(unittest.TestCase):
         for is_fast in False, True:
             self.cursor.execute("DELETE FROM lite.settings")
             self.cursor.fast_executemany = is_fast
-            for value in 1975, 0.25, "01234":
+            for value in 1975, 0.25, "01234", True, b"\xff":
                 self.cursor.executemany("INSERT INTO lite.settings VALUES (?)", [(value,), (value,)])
             self.assertEqual(self.rows("SELECT DISTINCT kind FROM lite.kinds ORDER BY kind"),
-                             [("'01234'",), ("0.25",), ("1975",)])
+                             [("'01234'",), ("0.25",), ("1",), ("1975",), ("X'FF'",)])
 
     def test_cancel(self):
         ended = threading.Event()
