@@ -53,17 +53,14 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
   return isWideText(type) ? cut(value.wideText()) : cut(value.text());
 }
 
-// What a column of SQLite's without a clear type gets for a number. It is read as a DOUBLE, so 1975
-// would otherwise come back from a form or a copy as 1975.0. PHP and Perl give numbers as texts,
-// and one would make texts of a whole column of numbers. But 01234 and 1.10 say more than their
-// number.
-Value plainNumber(const SqlColNode& column, const Value& value) {
+// PHP and Perl give numbers as texts, and one would make texts of a whole column of numbers in
+// SQLite. But 01234 and 1.10 say more than their number. A DOUBLE stays one even if it is whole:
+// SQLite makes 0 of 7 / 10, but 0.7 of 7.0 / 10.0.
+Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
   constexpr double kMost = 9007199254740992;  // beyond it a DOUBLE lacks some integers
-  const bool isAmongNumbers = isFloating(column.type.code);
   Arena arena;
   Value number;
-  if (!value.isLiteral() || isInteger(value.type) ||
-      !(isNumber(value.type) || (isText(value.type) && isAmongNumbers)) ||
+  if (!value.isLiteral() || !isText(value.type) || !isFloating(column.type.code) ||
       convertForStoring(value, SQL_DOUBLE, arena, number) != Conversion::Done)
     return value;
   const double x = number.floating();
@@ -71,7 +68,7 @@ Value plainNumber(const SqlColNode& column, const Value& value) {
                           ? Value::ofInteger(static_cast<int64_t>(x), SQL_BIGINT)
                           : number;
   const auto textOf = [&](const Value& each) { return convert(each, SQL_VARCHAR, arena).text(); };
-  return isText(value.type) && textOf(plain) != textOf(value) ? value : plain;
+  return std::isfinite(x) && textOf(plain) == textOf(value) ? plain : value;
 }
 
 }  // namespace
@@ -97,7 +94,7 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given) {
-  const Value value = takesAnything(column) ? plainNumber(column, given) : given;
+  const Value value = takesAnything(column) ? numberAmongNumbers(column, given) : given;
   const XoType type = typeStoredIn(column, value.type);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {

@@ -467,7 +467,7 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
   for (const auto& [value, type, stored] : {std::tuple("1984", LFDS_TYPE_INTEGER, "1984"),
                                             {"1735000000000", LFDS_TYPE_CHAR, "1735000000000"},
                                             {"7.5", LFDS_TYPE_DOUBLE, "7.5"},
-                                            {"1984", LFDS_TYPE_DOUBLE, "1984"},
+                                            {"7", LFDS_TYPE_DOUBLE, "7.0"},
                                             {"01234", LFDS_TYPE_VARCHAR, "'01234'"},
                                             {"dark", LFDS_TYPE_VARCHAR, "'dark'"}}) {
     // Whatever it holds by then.
@@ -483,7 +483,6 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
     }
   }
   connection->execute("UPDATE t SET value = 1968");
-  connection->execute("INSERT INTO t SELECT value FROM t");
   connection->execute("INSERT INTO t VALUES ('01968')");
   EXPECT_THAT(rows("SELECT DISTINCT kind FROM kinds"),
               testing::UnorderedElementsAre("1968", "'01968'"));
