@@ -64,6 +64,7 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
   formatWhereJoinConditions(group.members, opening);
   for (size_t i = 0; i < group.sentKeys.size(); ++i) {
     const SqlCond& cond = *group.sentKeys[i].cond;
+    if (target_.isFoundByDouble(cond) && std::ranges::any_of(block.keys[i], isRounded)) continue;
     put(std::exchange(opening, " AND "), "( ");
     formatInValues(cond, block.keys[i]);
     put(" )");

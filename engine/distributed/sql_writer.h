@@ -81,6 +81,7 @@ class SqlWriter {
   bool isFiner(const Value& value, const SqlCond& cond) const;
   void finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op, const Value& value);
   Value forComparison(Value value, const SqlCond& cond);
+  static bool isRounded(const Value& value);
   void formatCompared(const Value& value, const SqlCond& cond);
 
   // ---- Values and expressions

@@ -252,9 +252,10 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
     if (list.empty()) continue;
     const bool asBytes = isComparedByBytes(list.front());
     put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
-    asBytes    ? byBytes(*cond.left, cond)
-    : areUuids ? written(*cond.left)
-               : operand(*cond.left, cond);
+    asBytes                         ? byBytes(*cond.left, cond)
+    : areUuids                      ? written(*cond.left)
+    : target_.isFoundByDouble(cond) ? formatColumn(*cond.left->column())
+                                    : operand(*cond.left, cond);
     put(cond.op & kOpNot ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
@@ -342,11 +343,16 @@ Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
   return target_.connection().translate(Direction::kToDatabase, *column, value, memory_);
 }
 
+// Whether integers near it are the same double.
+bool SqlWriter::isRounded(const Value& value) {
+  constexpr double kFirstRounded = int64_t{1} << 53;
+  return isFloating(value.type) && !value.isNull() && std::abs(value.floating()) >= kFirstRounded;
+}
+
 // To PostgreSQL 5.0 is a NUMERIC, beside which it finds no integer by its index. From 2^53 on, that
 // also differs from numbers that are the same double. MariaDB finds integers by a list of such
 // numbers, but compares each with all of them.
 void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
-  constexpr double kFirstRounded = int64_t{1} << 53;
   const Dialect& dialect = target_.dialect();
   const XoType column = cond.left->resultType.code;
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
@@ -356,9 +362,8 @@ void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
     return formatLiteral(value);
   }
   const double number = value.floating();
-  const bool isRounded = std::abs(number) >= kFirstRounded;
-  const bool isWhole = !isRounded && number == std::trunc(number);
-  const bool isCast = isRounded && dialect.makesDoubles;
+  const bool isWhole = !isRounded(value) && number == std::trunc(number);
+  const bool isCast = isRounded(value) && dialect.makesDoubles;
   put(isCast ? "CAST(" : "");
   formatLiteral(isWhole ? Value::ofInteger(static_cast<int64_t>(number), SQL_BIGINT) : value);
   put(isCast ? " AS DOUBLE PRECISION)" : "");

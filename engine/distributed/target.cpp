@@ -377,6 +377,11 @@ bool Target::isPushdownCondition(const SqlCond& cond) {
   return isWritten(*cond.left, cond) && canSendValues(*range);
 }
 
+bool Target::isFoundByDouble(const SqlCond& cond) const {
+  return dialect().storesAnything && cond.op == kOpEqual && isPlainColumn(*cond.left) &&
+         cond.left->resultType.code == SQL_BIGINT && isFloating(cond.right->resultType.code);
+}
+
 bool Target::mayDivideByZero(const SqlCond& cond) const {
   const auto mayFail = [&](SqlValExp* part) {
     return part && std::ranges::any_of(nodesOf<SqlValExp>(part), [&](SqlValExp* each) {

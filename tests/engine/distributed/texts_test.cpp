@@ -147,19 +147,26 @@ TEST_F(Sent, TablesThatAnotherDatabasesRowsLinkAreReadOneByOne) {
 // each row with the whole list.
 TEST_F(Sent, ADoubleFindsIntegersByTheirIndex) {
   servers().execute("pg", {"CREATE TABLE w (i INTEGER, big BIGINT)",
-                           "INSERT INTO w VALUES (1, 1), (2, 9007199254740993)"});
+                           "INSERT INTO w VALUES (1, 1), (2, 9007199254740993)",
+                           "CREATE TABLE g (x DOUBLE PRECISION)", "INSERT INTO g VALUES (1), (2)"});
   servers().execute("maria", {"CREATE TABLE m (i INTEGER)"});
-  servers().execute("lite", {"CREATE TABLE f (x DOUBLE)", "INSERT INTO f VALUES (1), (2)"});
+  servers().execute("lite", {"CREATE TABLE f (x DOUBLE)", "INSERT INTO f VALUES (1), (2)",
+                             "CREATE TABLE l (i INTEGER, big BIGINT)",
+                             "INSERT INTO l VALUES (1, 1), (2, 9007199254740993)"});
   connectWithDumps(servers().sections());
   for (const std::string key : {"i", "big"}) {
     EXPECT_THAT(textsOf("SELECT w.i FROM f, w WHERE f.x = w." + key).back(),
                 EndsWith("IN (1, 2) )"));
   }
   EXPECT_THAT(textsOf("SELECT m.i FROM f, m WHERE f.x = m.i").back(), EndsWith("IN (1, 2) )"));
+  EXPECT_THAT(textsOf("SELECT l.i FROM g, l WHERE g.x = l.big").back(),
+              EndsWith("\"l\".\"big\" IN (1.0, 2.0) )"));
   // From here on, several integers are the same double.
   servers().execute("lite", {"INSERT INTO f VALUES (9007199254740992)"});
+  servers().execute("pg", {"INSERT INTO g VALUES (9007199254740992)"});
   textsDuring([&] {
     EXPECT_THAT(rows("SELECT w.i FROM f, w WHERE f.x = w.big ORDER BY w.i"), ElementsAre("1", "2"));
+    EXPECT_THAT(rows("SELECT l.i FROM g, l WHERE g.x = l.big ORDER BY l.i"), ElementsAre("1", "2"));
   });
 }
 
