@@ -25,7 +25,7 @@ void DatabaseCall::setValue(int number, Value value) {
       DecimalDigits(value.text()).places() > 0 && !std::exchange(hasSeenPlaces_, true))
     requireSameDefinitions();
   row().cells()[column.slot] =
-      value.type == column.type ? value : convert(value, column.type, rowMemory);
+      value.type == column.type || column.isCopied ? value : convert(value, column.type, rowMemory);
 }
 
 void DatabaseCall::requireSameDefinitions() {

@@ -34,7 +34,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();
     for (const TableGroup::Output& output : group_.outputs) {
-      const auto& [slot, exp, column] = output;
+      const auto& [slot, exp, column, isCopied] = output;
       const SqlTypeInfo& type = exp ? exp->resultType : column->type;
       const SqlColNode* source = sourceOf(output);
       const bool average = exp && group_.target.isAverageToCut(*exp);
@@ -45,8 +45,8 @@ class GroupReader final : public RemoteReader, private RowSink {
                                : average                              ? SQL_DOUBLE
                                : mayOutgrow                           ? SQL_NUMERIC
                                                                       : type.code;
-      call_.columns.push_back(
-          {slot, type.code, fetchedAs, type.precision, isTranslated(source) ? source : nullptr});
+      call_.columns.push_back({slot, type.code, isCopied ? XoType{SQL_VARCHAR} : fetchedAs,
+                               type.precision, isTranslated(source) ? source : nullptr, isCopied});
     }
   }
 

@@ -93,7 +93,13 @@ void SqlWriter::selectList(const TableGroup& group) {
   const Dialect& dialect = target_.dialect();
   const char* separator = "";
   const bool isOnlyTested = isOnlyTestedForRows(group.query);
-  for (const auto& [slot, exp, column] : group.outputs) {
+  for (const auto& [slot, exp, column, isCopied] : group.outputs) {
+    if (isCopied) {
+      put(std::exchange(separator, ", "), "quote(");
+      formatColumn(exp ? *exp->column() : *column);
+      put(")");
+      continue;
+    }
     const bool average = exp && target_.isAverageToCut(*exp);
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");

@@ -3,6 +3,7 @@
 #include "engine/base/trace.h"
 #include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
+#include "engine/validate/validate.h"
 
 namespace engine {
 
@@ -247,18 +248,45 @@ void TableGroup::sendFewerConditions() {
 void TableGroup::chooseOutputs() {
   const SqlResultTable& layout = *last->resultTable;
   if (pushes(kStepSetFunctions)) {
-    for (int i = 0; i < query.selectList.size(); ++i)
-      outputs.push_back({layout.outputSlots[i], query.selectList[i], nullptr});
+    for (int i = 0; i < query.selectList.size(); ++i) {
+      const int slot = layout.outputSlots[i];
+      outputs.push_back({slot, query.selectList[i], nullptr, copies(slot)});
+    }
     for (const auto& [slot, key] : layout.orderBy) {
       const bool selected = std::ranges::count(layout.outputSlots, slot);
-      if (!selected && !pushes(kStepOrderBy)) outputs.push_back({slot, key, nullptr});
+      if (!selected && !pushes(kStepOrderBy)) outputs.push_back({slot, key, nullptr, false});
     }
     return;
   }
   for (int slot = firstSlot; slot < layout.columnSlotCount; ++slot)
-    outputs.push_back({slot, nullptr, layout.slotColumns[slot]});
+    outputs.push_back({slot, nullptr, layout.slotColumns[slot], copies(slot)});
   std::ranges::stable_partition(
       outputs, [](const Output& output) { return output.column->type.code != SQL_LONGVARBINARY; });
+}
+
+// Whether an INSERT puts the slot's values, as they are, from one of SQLite's columns without a
+// clear type into another, and nothing else reads them.
+bool TableGroup::copies(int slot) const {
+  const SqlStmtNode& insert = *query.hstmt->query;
+  const SqlResultTable& layout = *last->resultTable;
+  if (insert.type != DAM_INSERT || insert.source != &query || query.nextUnion) return false;
+  const SqlColNode* copied = nullptr;
+  for (int i = 0; i < query.selectList.size(); ++i) {
+    if (layout.outputSlots[i] != slot) continue;
+    const SqlValExp& item = *query.selectList[i];
+    copied = item.evalClass == EvalClass::kColumn && !item.setFunctions ? item.column() : nullptr;
+    if (!copied || !takesAnything(*copied) || !takesAnything(*insert.insertColumns[i]))
+      return false;
+  }
+  if (!copied || pushes(kStepSetFunctions)) return copied;
+  const auto reads = [&](SqlValExp* item) {
+    return item->evalClass != EvalClass::kColumn &&
+           std::ranges::any_of(nodesOf<SqlColNode>(item), [&](const SqlColNode* column) {
+             return column->table == copied->table && column->columnNumber == copied->columnNumber;
+           });
+  };
+  return !isGrouped(query) && !query.distinct && query.orderBy.empty() &&
+         !(layout.slotColumns[slot]->usage & kUsedInCondition) && !query.selectList.find(reads);
 }
 
 }  // namespace engine

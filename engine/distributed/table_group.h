@@ -21,6 +21,7 @@ struct TableGroup {
     int slot;
     SqlValExp* expression;     // a select item or an order key; or else
     const SqlColNode* column;  // a column of a table
+    bool isCopied;             // see `copies`
   };
 
   // Takes the table at the place `first` of `query`, and all that can follow it.
@@ -67,6 +68,7 @@ struct TableGroup {
   bool canPushSelectList();
   bool canPushOrder();
   void chooseOutputs();
+  bool copies(int slot) const;
 
   XmTree tree_;
 };

@@ -133,7 +133,7 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
 std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT parameter,
                                                                  const BaseIPDRecord& declared) {
   const SQLSMALLINT cType = declared.valueCType();
-  const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT;
+  const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT || cType == SQL_C_NUMERIC;
   const bool isInteger =
       cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG || cType == SQL_C_BIT;
   if (declared.parameterType != SQL_PARAM_INPUT || !isCharacterType(declared.type) ||

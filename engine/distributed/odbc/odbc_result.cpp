@@ -28,6 +28,25 @@ void completeTime(std::string& text) {
   if (text.size() == colon + 3) text += ":00";
 }
 
+// What SQLite's quote() has made of a value.
+Value valueOfLiteral(std::string_view literal, Arena& arena) {
+  if (literal == "NULL") return Value::null(SQL_VARCHAR);
+  if (literal.ends_with('\'')) {
+    const bool isBinary = literal.starts_with('X');
+    const std::string_view quoted = literal.substr(1 + isBinary, literal.size() - 2 - isBinary);
+    std::string data;
+    for (size_t i = 0; i < quoted.size(); i += isBinary || quoted[i] == '\'' ? 2 : 1) {
+      data += isBinary ? static_cast<char>(std::stoi(std::string(quoted.substr(i, 2)), nullptr, 16))
+                       : quoted[i];
+    }
+    return copyData(isBinary ? SQL_VARBINARY : SQL_VARCHAR, data.data(), data.size(), arena);
+  }
+  const bool isInteger = literal.find_first_not_of("-0123456789") == literal.npos;
+  Value number;
+  convertValue(Value::ofText(literal), isInteger ? SQL_BIGINT : SQL_DOUBLE, arena, number);
+  return number;
+}
+
 class OdbcResult final : public DatabaseResult {
  public:
   OdbcResult(OdbcSession& session, DatabaseCall& call)
@@ -123,8 +142,9 @@ class OdbcResult final : public DatabaseResult {
   struct Column {
     XoType type;
     CType cType;
-    bool padded;                // with blanks, which the engine's own CHAR values don't have
-    bool capitalized;           // though the database has small letters
+    bool padded;       // with blanks, which the engine's own CHAR values don't have
+    bool capitalized;  // though the database has small letters
+    bool isLiteral;
     size_t width;               // of a value in the array
     std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
@@ -209,7 +229,7 @@ class OdbcResult final : public DatabaseResult {
         ++boundCount_;
         rowBytes += width;
       }
-      columns_.push_back({type, cType, padded, capitalized, width});
+      columns_.push_back({type, cType, padded, capitalized, column.isCopied, width});
     }
     const size_t rows =
         boundCount_ < columns_.size()
@@ -247,6 +267,7 @@ class OdbcResult final : public DatabaseResult {
   }
 
   Value valueOf(const Column& column, const char* data, size_t bytes, Arena& arena) const {
+    if (column.isLiteral) return valueOfLiteral({data, bytes}, arena);
     if (column.padded) {
       const std::string_view blank = isWideText(column.type) ? std::string_view(" \0", 2) : " ";
       while (std::string_view(data, bytes).ends_with(blank)) bytes -= blank.size();

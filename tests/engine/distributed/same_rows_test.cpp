@@ -488,6 +488,25 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
               testing::UnorderedElementsAre("1968", "'01968'"));
 }
 
+TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
+  const std::string kinds = " AS SELECT id, quote(value) AS kind FROM ";
+  servers().execute(
+      "lite",
+      {"CREATE TABLE t (id INTEGER, value, name)", "CREATE TABLE copy (id INTEGER, value, name)",
+       "INSERT INTO t VALUES (1, 7, 'a'), (2, 7.0, 'a'), (3, 'it''s', 'a'), "
+       "(4, x'00ff', 'a'), (5, 0.1 + 0.2, 'a'), (6, NULL, 'a'), (7, '', 'a')",
+       "CREATE VIEW given" + kinds + "t", "CREATE VIEW copied" + kinds + "copy"});
+  connect(servers().sections());
+  const std::vector<std::string> given = rows("SELECT kind FROM given ORDER BY id");
+  EXPECT_THAT(given, testing::SizeIs(7));
+  // The engine tests texts of such a column itself.
+  for (const char* condition : {"", " WHERE name = 'a'"}) {
+    connection->execute("DELETE FROM copy");
+    connection->execute("INSERT INTO copy SELECT * FROM t" + std::string(condition));
+    EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << condition;
+  }
+}
+
 // PHP and Perl give numbers as texts.
 TEST_F(Distributed, ANumberThatComesAsATextMakesNoTextsOfTheNumbersInAColumnOfSqlites) {
   servers().execute("lite", {"CREATE TABLE hits (visits)", "INSERT INTO hits VALUES (95), (1000)"});
