@@ -27,10 +27,17 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
   std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
-  if (findsRows)
-    for (const SqlColNode* column : nodesOf<SqlColNode>(refused->value))
-      if (takesAnything(*column) && isText(column->type.code))
-        hint = formatted(" Column <%ls> holds texts, not only numbers.", column->name);
+  const auto hintAt = [&](const SqlColNode* operand) {
+    if (operand && takesAnything(*operand) && isText(operand->type.code))
+      hint = formatted(" Column <%ls> holds texts, not only numbers.", operand->name);
+  };
+  if (findsRows) {
+    for (const SqlValExp* exp : nodesOf<SqlValExp>(refused->value)) {
+      if (!exp->isArithmetic()) continue;
+      hintAt(exp->left->column());
+      hintAt(exp->right->column());
+    }
+  }
   addErrorWithState(
       "HYC00",
       formatted(
