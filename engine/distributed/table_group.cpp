@@ -268,7 +268,8 @@ void TableGroup::chooseOutputs() {
 // clear type into another, and nothing else reads them.
 bool TableGroup::copies(int slot) const {
   const SqlStmtNode& insert = *query.hstmt->query;
-  const SqlResultTable& layout = *last->resultTable;
+  // Of all tables. It begins with the slots of this group.
+  const SqlResultTable& layout = *statementAt(std::ssize(query.tables) - 1).resultTable;
   if (insert.type != DAM_INSERT || insert.source != &query || query.nextUnion) return false;
   const SqlColNode* copied = nullptr;
   for (int i = 0; i < query.selectList.size(); ++i) {

@@ -499,11 +499,12 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   connect(servers().sections());
   const std::vector<std::string> given = rows("SELECT kind FROM given ORDER BY id");
   EXPECT_THAT(given, testing::SizeIs(7));
-  // The engine tests texts of such a column itself.
-  for (const char* condition : {"", " WHERE name = 'a'"}) {
+  // The engine tests texts of such a column itself, and joins by what SQLite can't compute.
+  for (const char* rest :
+       {"", " WHERE name = 'a'", " LEFT JOIN copy c ON c.id = t.id AND UCASE(c.name) = 'A'"}) {
     connection->execute("DELETE FROM copy");
-    connection->execute("INSERT INTO copy SELECT * FROM t" + std::string(condition));
-    EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << condition;
+    connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
+    EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
   }
 }
 
