@@ -129,22 +129,28 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
 
 // A marker that takes any value is described as a text. Some programs, as pyodbc with its
 // fast_executemany, then declare numbers, booleans and pictures as texts, too. They are sent as
-// what they are.
+// what they are. So is a time for any text: with nine places it would be another than the one that
+// the service makes of a time.
 std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT parameter,
                                                                  const BaseIPDRecord& declared) {
   const SQLSMALLINT cType = declared.valueCType();
   const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT || cType == SQL_C_NUMERIC;
   const bool isInteger =
       cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG || cType == SQL_C_BIT;
+  const bool isTime = cType == SQL_C_TYPE_TIMESTAMP;
   if (declared.parameterType != SQL_PARAM_INPUT || !isCharacterType(declared.type) ||
-      !(isFloating || isInteger || cType == SQL_C_BINARY) ||
+      !(isFloating || isInteger || isTime || cType == SQL_C_BINARY) ||
       parameter + hasReturnValue > parameterCount)
     return std::nullopt;
   const CCDescription* const described = describedMarker(parameter);
-  if (!described || !(described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
+  if (!described ||
+      !(isTime || described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
     return std::nullopt;
   BaseIXDRecord given;
-  given.setType(isFloating ? SQL_DOUBLE : isInteger ? SQL_BIGINT : SQL_VARBINARY);
+  given.setType(isFloating  ? SQL_DOUBLE
+                : isInteger ? SQL_BIGINT
+                : isTime    ? SQL_TYPE_TIMESTAMP
+                            : SQL_VARBINARY);
   return given;
 }
 

@@ -71,6 +71,13 @@ class Client(unittest.TestCase):
                     self.cursor.executemany(INSERT, rows * 400)
                     self.assertEqual(self.rows(), rows * 400)
 
+    def test_a_time_has_one_text(self):
+        noon = datetime.datetime(2024, 2, 29, 12)
+        for fast in (False, True):
+            self.cursor.fast_executemany = fast
+            self.cursor.executemany("INSERT INTO people (name) VALUES (?)", [(noon,)])
+        self.assertEqual(self.rows("SELECT name FROM people"), [("2024-02-29 12:00:00",)] * 2)
+
     def test_fast_executemany_sends_long_texts_while_it_executes(self):
         self.cursor.execute("CREATE TABLE notes (id INTEGER, a LONGVARCHAR, b WLONGVARCHAR)")
         rows = [(1, "one", "é" * 200), (2, None, "two"), (3, "three" * 300, None)]
