@@ -255,14 +255,15 @@ XoType typeOfConvert(SqlScalarCall& call) {
   fail(Message::UnknownSystemType, name);
 }
 
-// IFNULL(NULL, a) would turn a number or a date into text. So if the first result of an IFNULL or a
-// DECODE has no type, the next one that has tells it.
+// IFNULL(NULL, a) would turn a number or a date into text, and a text into a CHAR, which clients
+// get with blanks. So if the first result of an IFNULL or a DECODE has no type, the next one that
+// has tells it.
 XoType typeOfOtherResult(const SqlScalarCall& call, int first) {
   if (!mayGive(call, first) || hasType(*call.arguments[first])) return XO_TYPE_NONE;
   for (int i = first + 1; i < call.arguments.size(); ++i) {
     if (!mayGive(call, i) || !hasType(*call.arguments[i])) continue;
     const XoType type = call.arguments[i]->resultType.code;
-    return isText(type) ? XO_TYPE_NONE : type;
+    return isText(type) ? XoType{SQL_VARCHAR} : type;
   }
   return XO_TYPE_NONE;
 }

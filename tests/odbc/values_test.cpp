@@ -170,6 +170,10 @@ TEST(Values, FixedTextIsPaddedAsTheKeywordsSay) {
   for (const auto& [keywords, row] :
        {std::pair("", "é    ,abcdef"), {"FixCharTrim=1", "é,abcdef"}, {"PBCSB=2", "é   ,abcdef"}})
     EXPECT_EQ(Connected(site.store(keywords)).rows("SELECT * FROM t"), row) << keywords;
+  // A bare NULL makes no CHAR of the texts behind it.
+  EXPECT_EQ(
+      Connected(site.store()).rows("SELECT IFNULL(NULL, v), DECODE(v, 'x', NULL, 'y') FROM t"),
+      "abcdef,y");
 
   Connected limited(site.store("LimitCursorColumnsize=3"));
   Statement statement(limited);
