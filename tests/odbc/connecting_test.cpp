@@ -84,9 +84,9 @@ TEST(Connecting, TheReturnedStringConnectsAgain) {
   const Site site;
   Connection first(later);
   // Nobody has changed a password.
-  EXPECT_EQ(first.connectTo(site.provider("DatabaseName=SCHEMA;NewPassword=new")), "info 01000");
+  EXPECT_EQ(first.connectTo(site.provider("DatabaseName=SCHEMA;NewPassword=sesame")), "info 01000");
   EXPECT_THAT(first.completed, AllOf(HasSubstr("DatabaseName=SCHEMA"), Not(HasSubstr("DB=")),
-                                     Not(HasSubstr("new"))));
+                                     Not(HasSubstr("sesame"))));
   const Connected second(first.completed);
 }
 
