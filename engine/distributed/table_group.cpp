@@ -265,19 +265,20 @@ void TableGroup::chooseOutputs() {
 }
 
 // Whether an INSERT puts the slot's values, as they are, from one of SQLite's columns without a
-// clear type into another, and nothing else reads them.
+// clear type into another, or into one of pictures, and nothing else reads them.
 bool TableGroup::copies(int slot) const {
   const SqlStmtNode& insert = *query.hstmt->query;
+  if (insert.type != DAM_INSERT || insert.source != &query || query.nextUnion) return false;
   // Of all tables. It begins with the slots of this group.
   const SqlResultTable& layout = *statementAt(std::ssize(query.tables) - 1).resultTable;
-  if (insert.type != DAM_INSERT || insert.source != &query || query.nextUnion) return false;
   const SqlColNode* copied = nullptr;
   for (int i = 0; i < query.selectList.size(); ++i) {
     if (layout.outputSlots[i] != slot) continue;
     const SqlValExp& item = *query.selectList[i];
     copied = item.evalClass == EvalClass::kColumn && !item.setFunctions ? item.column() : nullptr;
-    if (!copied || !takesAnything(*copied) || !takesAnything(*insert.insertColumns[i]))
-      return false;
+    const SqlColNode& target = *insert.insertColumns[i];
+    const bool takesPictures = takesAnything(target) || isBinary(target.type.code);
+    if (!copied || !takesAnything(*copied) || !takesPictures) return false;
   }
   if (!copied || pushes(kStepSetFunctions)) return copied;
   const auto reads = [&](SqlValExp* item) {

@@ -222,7 +222,9 @@ TEST(Java, AForkedChildGoesOnWithoutIt) {
   });
 }
 
-// Nobody here knew of the machine before the fork, and the child has threads, too.
+// Nobody here knew of the machine before the fork, and the child has threads, too. A thread of the
+// machine's may hold a lock of the sanitizer's at the fork, which nobody then frees.
+#ifndef __SANITIZE_ADDRESS__
 TEST(Java, AForkedChildDoesNotTakeTheApplicationsMachineForItsOwn) {
   outputOf([] {
     platform::Library java;
@@ -246,6 +248,7 @@ TEST(Java, AForkedChildDoesNotTakeTheApplicationsMachineForItsOwn) {
     expectFirstDay();
   });
 }
+#endif
 
 TEST(Java, WhatFailsForWantOfMemoryWorksOnceThereIsSome) {
   EXPECT_THAT(outputOf([] {

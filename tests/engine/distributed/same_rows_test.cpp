@@ -491,11 +491,12 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
 TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   const std::string kinds = " AS SELECT id, quote(value) AS kind FROM ";
   servers().execute(
-      "lite",
-      {"CREATE TABLE t (id INTEGER, value, name)", "CREATE TABLE copy (id INTEGER, value, name)",
-       "INSERT INTO t VALUES (1, 7, 'a'), (2, 7.0, 'a'), (3, 'it''s', 'a'), "
-       "(4, x'00ff', 'a'), (5, 0.1 + 0.2, 'a'), (6, NULL, 'a'), (7, '', 'a')",
-       "CREATE VIEW given" + kinds + "t", "CREATE VIEW copied" + kinds + "copy"});
+      "lite", {"CREATE TABLE t (id INTEGER, value, name)", "CREATE TABLE pictures (picture BLOB)",
+               "CREATE VIEW seen AS SELECT quote(picture) AS kind FROM pictures",
+               "CREATE TABLE copy (id INTEGER, value, name)",
+               "INSERT INTO t VALUES (1, 7, 'a'), (2, 7.0, 'a'), (3, 'it''s', 'a'), "
+               "(4, x'00ff', 'a'), (5, 0.1 + 0.2, 'a'), (6, NULL, 'a'), (7, '', 'a')",
+               "CREATE VIEW given" + kinds + "t", "CREATE VIEW copied" + kinds + "copy"});
   connect(servers().sections());
   const std::vector<std::string> given = rows("SELECT kind FROM given ORDER BY id");
   EXPECT_THAT(given, testing::SizeIs(7));
@@ -506,6 +507,8 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
     connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
     EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
   }
+  connection->execute("INSERT INTO pictures SELECT value FROM t WHERE id = 4");
+  EXPECT_THAT(rows("SELECT kind FROM seen"), testing::ElementsAre("X'00FF'"));
 }
 
 // PHP and Perl give numbers as texts.
