@@ -281,14 +281,21 @@ bool TableGroup::copies(int slot) const {
     if (!copied || !takesAnything(*copied) || !takesPictures) return false;
   }
   if (!copied || pushes(kStepSetFunctions)) return copied;
+  const auto holdsColumn = [&](SqlNode* node) {
+    return std::ranges::any_of(nodesOf<SqlColNode>(node), [&](const SqlColNode* column) {
+      return column->table == copied->table && column->columnNumber == copied->columnNumber;
+    });
+  };
   const auto reads = [&](SqlValExp* item) {
-    return item->evalClass != EvalClass::kColumn &&
-           std::ranges::any_of(nodesOf<SqlColNode>(item), [&](const SqlColNode* column) {
-             return column->table == copied->table && column->columnNumber == copied->columnNumber;
-           });
+    return item->evalClass != EvalClass::kColumn && holdsColumn(item);
+  };
+  // Whether it is NULL can be told of any value.
+  const auto compares = [&](SqlCond* cond) {
+    const bool isNullTest = cond->op & kOpIsNull && cond->left->evalClass == EvalClass::kColumn;
+    return !isNullTest && holdsColumn(cond);
   };
   return !isGrouped(query) && !query.distinct && query.orderBy.empty() &&
-         !(layout.slotColumns[slot]->usage & kUsedInCondition) && !query.selectList.find(reads);
+         std::ranges::none_of(nodesOf<SqlCond>(&query), compares) && !query.selectList.find(reads);
 }
 
 }  // namespace engine

@@ -502,7 +502,8 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   EXPECT_THAT(given, testing::SizeIs(7));
   // The engine tests texts of such a column itself, and joins by what SQLite can't compute.
   for (const char* rest :
-       {"", " WHERE name = 'a'", " LEFT JOIN copy c ON c.id = t.id AND UCASE(c.name) = 'A'"}) {
+       {"", " WHERE name = 'a'", " LEFT JOIN copy c ON c.id = t.id AND UCASE(c.name) = 'A'",
+        " WHERE UCASE(name) = 'A' AND (value IS NOT NULL OR id = 6)"}) {
     connection->execute("DELETE FROM copy");
     connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
     EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
