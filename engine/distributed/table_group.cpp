@@ -264,11 +264,20 @@ void TableGroup::chooseOutputs() {
       outputs, [](const Output& output) { return output.column->type.code != SQL_LONGVARBINARY; });
 }
 
-// Whether an INSERT puts the slot's values, as they are, from one of SQLite's columns without a
-// clear type into another, or into one of pictures, and nothing else reads them.
+// Whether an INSERT or the SET of an UPDATE puts the slot's values, as they are, from one of
+// SQLite's columns without a clear type into another, or into one of pictures, and nothing else
+// reads them.
 bool TableGroup::copies(int slot) const {
-  const SqlStmtNode& insert = *query.hstmt->query;
-  if (insert.type != DAM_INSERT || insert.source != &query || query.nextUnion) return false;
+  const SqlStmtNode& change = *query.hstmt->query;
+  std::vector<const SqlColNode*> targets;
+  if (change.type == DAM_INSERT && change.source == &query)
+    targets.assign(change.insertColumns.begin(), change.insertColumns.end());
+  const auto sets = [&](const SqlUpdateSet* assignment) {
+    return assignment->value->query() == &query && !assignment->value->negated;
+  };
+  const SqlUpdateSet* const set = change.type == DAM_UPDATE ? change.setRow.find(sets) : nullptr;
+  if (set) targets.push_back(set->column);
+  if (targets.empty() || query.nextUnion) return false;
   // Of all tables. It begins with the slots of this group.
   const SqlResultTable& layout = *statementAt(std::ssize(query.tables) - 1).resultTable;
   const SqlColNode* copied = nullptr;
@@ -276,7 +285,7 @@ bool TableGroup::copies(int slot) const {
     if (layout.outputSlots[i] != slot) continue;
     const SqlValExp& item = *query.selectList[i];
     copied = item.evalClass == EvalClass::kColumn && !item.setFunctions ? item.column() : nullptr;
-    const SqlColNode& target = *insert.insertColumns[i];
+    const SqlColNode& target = *targets[i];
     const bool takesPictures = takesAnything(target) || isBinary(target.type.code);
     if (!copied || !takesAnything(*copied) || !takesPictures) return false;
   }

@@ -508,8 +508,11 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
     connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
     EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
   }
-  connection->execute("INSERT INTO pictures SELECT value FROM t WHERE id = 4");
-  EXPECT_THAT(rows("SELECT kind FROM seen"), testing::ElementsAre("X'00FF'"));
+  for (const char* change : {"INSERT INTO pictures SELECT value FROM t WHERE id = 4",
+                             "UPDATE pictures SET picture = (SELECT value FROM t WHERE id = 4)"}) {
+    connection->execute(change);
+    EXPECT_THAT(rows("SELECT kind FROM seen"), testing::ElementsAre("X'00FF'")) << change;
+  }
 }
 
 // PHP and Perl give numbers as texts.
