@@ -6,27 +6,28 @@
 namespace engine {
 namespace {
 
-// Each %ls is the column or the table. The answer is 1 if there is any value but a number that a
-// DOUBLE holds, 0 if there are only such, and none if there are no values, for which an empty text
-// counts, too. To SQLite texts and pictures are greater than any number, so an index finds them.
-constexpr const char* kSeekOthers =
+// Each %ls is the column or the table. The answer is 0 if there are only numbers that a DOUBLE
+// holds, 1 if there are only binary values, as pictures, and none if there are no values, for which
+// an empty text counts, too. Otherwise it is greater. To SQLite texts and pictures are greater than
+// any number, so an index finds them.
+constexpr const char* kSeekKinds =
     "CASE WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls > '' "
     "OR (%ls > 9007199254740992 AND typeof(%ls) = 'integer') "
-    "OR (%ls < -9007199254740992 AND typeof(%ls) = 'integer')) THEN 1 "
+    "OR (%ls < -9007199254740992 AND typeof(%ls) = 'integer')) "
+    "THEN 1 + EXISTS (SELECT 1 FROM %ls WHERE typeof(%ls) <> 'blob' AND %ls <> '') "
     "WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls < '') THEN 0 END";
 // The same of a single value.
-constexpr const char* kIsOther =
-    "(CASE WHEN %ls > '' THEN 1 WHEN typeof(%ls) = 'integer' "
-    "THEN %ls NOT BETWEEN -9007199254740992 AND 9007199254740992 WHEN %ls < '' THEN 0 END)";
+constexpr const char* kKind =
+    "CASE WHEN typeof(%ls) = 'blob' THEN 1 WHEN %ls > '' THEN 2 WHEN typeof(%ls) = 'integer' "
+    "THEN 2 * (%ls NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN %ls < '' THEN 0 END "
+    "AS k%d";
 
 }  // namespace
 
-LooseValues::Names LooseValues::numbersAmong(Name table,
-                                             const std::map<std::u16string, bool>& columns) {
-  Names numbers;
+LooseValues::Types LooseValues::typesOf(Name table, const Types& columns) {
   if (columns.empty()) {
     tables_.erase(table);
-    return numbers;
+    return {};
   }
   Table& known = tables_[table];
   const TextRow schema =
@@ -37,14 +38,14 @@ LooseValues::Names LooseValues::numbersAmong(Name table,
   if (schema.text(1) != known.schema)
     known = {.schema = schema.text(1), .isView = schema.text(2) == u"view"};
   Names names;
-  for (const auto& [column, holdsNumbers] : columns) {
-    known.columns.try_emplace(column, Finding{.holdsNumbers = holdsNumbers});
+  for (const auto& [column, type] : columns) {
+    known.columns.try_emplace(column, Finding{.type = type});
     names.insert(column);
   }
   examine(table, known, std::move(names));
-  for (const auto& [column, finding] : known.columns)
-    if (finding.holdsNumbers) numbers.insert(column);
-  return numbers;
+  Types types;
+  for (const auto& [column, finding] : known.columns) types[column] = finding.type;
+  return types;
 }
 
 bool LooseValues::hasChanged(Name table, const DamDbIpInterface::Uses& uses) {
@@ -60,7 +61,7 @@ bool LooseValues::hasChanged(Name table, const DamDbIpInterface::Uses& uses) {
   for (const auto& [column, isNumber] : uses) {
     const auto finding = known.columns.find(column);
     if (isNumber && finding != known.columns.end() && !finding->second.hasHadValues)
-      hasChanged |= !std::exchange(finding->second.holdsNumbers, true);
+      hasChanged |= std::exchange(finding->second.type, SQL_DOUBLE) != SQL_DOUBLE;
   }
   return hasChanged;
 }
@@ -79,14 +80,14 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
     const Answers answers = known.isView || columns.size() > kFewColumns
                                 ? answersByReading(table, std::move(columns))
                                 : answersBySeeking(table, columns);
-    for (const auto& [column, isOther] : answers) {
+    for (const auto& [column, kind] : answers) {
       Finding& finding = known.columns[column];
       finding.state = state;
       // A column that has lost its values stays what it was.
-      if (isOther.empty()) continue;
-      const bool holdsNumbers = isOther == u"0";
+      if (kind.empty()) continue;
+      const XoType type = kind == u"0" ? SQL_DOUBLE : kind == u"1" ? SQL_VARBINARY : SQL_VARCHAR;
       finding.hasHadValues = true;
-      hasChanged |= std::exchange(finding.holdsNumbers, holdsNumbers) != holdsNumbers;
+      hasChanged |= std::exchange(finding.type, type) != type;
     }
   } catch (const BrokenView&) {
     // It may have a column that can't be computed, and others that can. After any other failure,
@@ -109,8 +110,8 @@ LooseValues::Answers LooseValues::answersBySeeking(Name table, const Names& colu
   for (Name column : columns) {
     query += query.empty() ? u"SELECT " : u", ";
     const std::u16string value = quotedForDatabase(column);
-    query += platform::toUtf16(
-        formatted(kSeekOthers, from, value, value, value, value, value, from, value));
+    query += platform::toUtf16(formatted(kSeekKinds, from, value, value, value, value, value, from,
+                                         value, value, from, value));
   }
   const TextRow row = session_.rowsOf(query).at(0);
   Answers answers;
@@ -123,18 +124,20 @@ LooseValues::Answers LooseValues::answersByReading(Name table, Names columns) {
   Answers answers;
   for (const bool isWhole : {false, true}) {
     if (columns.empty()) break;
-    std::u16string query;
+    std::string kinds, summary;
+    int number = 0;
     for (Name column : columns) {
       const std::u16string value = quotedForDatabase(column);
-      query += query.empty() ? u"SELECT " : u", ";
-      query += isWhole ? u"MAX" : u"";
-      query += platform::toUtf16(formatted(kIsOther, value, value, value, value));
+      const std::string separator = number++ > 0 ? ", " : "SELECT ";
+      kinds += separator + formatted(kKind, value, value, value, value, value, number);
+      summary += separator + formatted("MAX(k%d) + (MIN(k%d) < MAX(k%d))", number, number, number);
     }
-    const std::vector<TextRow> rows = session_.rowsOf(query + u" FROM " + quotedForDatabase(table) +
-                                                      (isWhole ? u"" : u" LIMIT 1"));
-    size_t number = 0;
+    kinds += formatted(" FROM %ls", quotedForDatabase(table));
+    const std::vector<TextRow> rows = session_.rowsOf(
+        platform::toUtf16(isWhole ? summary + " FROM (" + kinds + ")" : kinds + " LIMIT 1"));
+    number = 0;
     for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);
-    std::erase_if(columns, [&](Name column) { return answers[column] == u"1"; });
+    std::erase_if(columns, [&](Name column) { return answers[column] == u"2"; });
   }
   return answers;
 }

@@ -16,14 +16,15 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
+  using Types = std::map<std::u16string, XoType>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
-  // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95. Of such columns,
-  // this gives those that hold only numbers, if a DOUBLE holds them all. Until they have had
-  // values, that is as the `columns` come with.
-  Names numbersAmong(Name table, const std::map<std::u16string, bool>& columns);
+  // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95, and a picture
+  // would come as X'4142'. Such a column is a DOUBLE if that holds all its values, a VARBINARY if
+  // they are binary, and else a VARCHAR. Until it has had values, it is what `columns` says.
+  Types typesOf(Name table, const Types& columns);
   // Whether that has another answer by now. To read a large table after each change would take
   // long, and so would computing a view. There only the columns in `uses` are looked at, and those
   // of a view that have had no values yet. These are numbers to whoever takes them for such.
@@ -35,7 +36,8 @@ class LooseValues {
 
  private:
   struct Finding {
-    bool holdsNumbers = false, hasHadValues = false;
+    XoType type = SQL_VARCHAR;
+    bool hasHadValues = false;
     std::u16string state;  // the database's when it was found
   };
   struct Table {
@@ -49,7 +51,7 @@ class LooseValues {
   };
   using Answers = std::map<std::u16string, std::u16string>;
 
-  // Whether another column now holds numbers, or no longer does.
+  // Whether a column has another type by now.
   bool examine(Name table, Table& known, Names columns);
   bool hasManyRows(Name table);
   Answers answersBySeeking(Name table, const Names& columns);

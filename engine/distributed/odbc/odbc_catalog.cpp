@@ -132,7 +132,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
         (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
   }
   if (!numbered) noteNumbered(table, columns);
-  if (session_.dialect->storesAnything) findNumbers(table, columns);
+  if (session_.dialect->storesAnything) findTypes(table, columns);
   return columns;
 }
 
@@ -161,16 +161,17 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 }
 
 // Of the columns without a clear type.
-void OdbcCatalog::findNumbers(Name table, std::vector<CatalogColumn>& columns) {
-  std::map<std::u16string, bool> unclear;
+void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
+  constexpr int kMostBytes = 65535;
+  LooseValues::Types unclear;
   for (const CatalogColumn& column : columns)
-    if (column.foreign) unclear[column.name] = column.type == SQL_DOUBLE;
-  const LooseValues::Names numbers = looseValues_.numbersAmong(table, unclear);
+    if (column.foreign) unclear[column.name] = column.type == SQL_DOUBLE ? SQL_DOUBLE : SQL_VARCHAR;
+  const LooseValues::Types types = looseValues_.typesOf(table, unclear);
   for (CatalogColumn& column : columns) {
     if (!column.foreign) continue;
-    column.foreign = !numbers.contains(column.name);
-    const CatalogColumn found =
-        engineColumn(*session_.dialect, column.foreign ? SQL_VARCHAR : SQL_DOUBLE, {}, 0, 0);
+    const XoType type = types.at(column.name);
+    column.foreign = type == SQL_VARCHAR;
+    const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
     column.type = found.type;
     column.size = found.size;
     column.writtenAs |= kColumnTakesAnything;

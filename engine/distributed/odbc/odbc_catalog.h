@@ -34,7 +34,7 @@ class OdbcCatalog {
 
  private:
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
-  void findNumbers(Name table, std::vector<CatalogColumn>& columns);
+  void findTypes(Name table, std::vector<CatalogColumn>& columns);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;

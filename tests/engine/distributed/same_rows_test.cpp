@@ -574,6 +574,31 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(rows("SELECT MAX(x), MAX(h) FROM wide"), testing::ElementsAre("1000|NA"));
 }
 
+// CREATE TABLE AS makes such a column of a BLOB.
+TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre) {
+  servers().execute("lite",
+                    {"CREATE TABLE photo (id INTEGER, picture BLOB)",
+                     "INSERT INTO photo VALUES (1, NULL), (2, x'4100ff'), (3, '')",
+                     "CREATE TABLE copy AS SELECT * FROM photo",
+                     "CREATE TABLE wide AS SELECT id, picture, picture AS a, picture AS b, "
+                     "picture AS c, picture AS d, picture AS e, picture AS f, picture AS g, "
+                     "CASE id WHEN 1 THEN 7 ELSE picture END AS mixed FROM photo"});
+  connect(servers().sections());
+  const std::vector<std::string> pictures = rows("SELECT picture FROM photo WHERE id = 2");
+  for (const std::string table : {"copy", "wide"})
+    EXPECT_EQ(rows("SELECT picture FROM " + table + " WHERE id = 2"), pictures) << table;
+  EXPECT_THAT(rows("SELECT c.id FROM copy c, wide w WHERE c.picture = w.picture AND w.id = 2"),
+              testing::ElementsAre("2"));
+  EXPECT_THAT(rows("SELECT mixed FROM wide WHERE id < 3 ORDER BY id"),
+              testing::ElementsAre("7", "X'4100FF'"));
+  connection->execute("DELETE FROM photo");
+  connection->execute("INSERT INTO photo SELECT * FROM copy");
+  EXPECT_EQ(rows("SELECT picture FROM photo WHERE id = 2"), pictures);
+  connection->execute("UPDATE copy SET picture = 'none' WHERE id = 1");
+  EXPECT_THAT(rows("SELECT picture FROM copy WHERE id < 3 ORDER BY id"),
+              testing::ElementsAre("none", "X'4100FF'"));
+}
+
 // To read it after each change would take long, so that is done only for who compares the column.
 TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
   servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, x, y)",
