@@ -548,6 +548,9 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
   EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("Column <visits> holds texts, not only numbers.")));
+  EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > 100"); },
+              testing::ThrowsMessage<support::EngineError>(
+                  testing::HasSubstr("Column <visits> is compared as a text")));
 }
 
 // As texts, 1000 would be less than 95.
