@@ -5,6 +5,7 @@
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/tree/interval.h"
+#include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 #include "platform/text.h"
 
@@ -126,6 +127,7 @@ class ExpressionValidator {
     }
     keepsTexts_ = keptTexts;
     for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
+    for (const SqlCond* cond : conditions) takeAsNumberBesideOne(*cond);
     shareComparisonTypes(groups);
   }
 
@@ -142,6 +144,30 @@ class ExpressionValidator {
       freeMarker(v_, side->value->param);
       generateValueType(v_.tree, *side);
     }
+  }
+
+  // A single text makes a column of SQLite's without a clear type one of texts. But > 100 means its
+  // numbers, and as texts 95 would be more.
+  void takeAsNumberBesideOne(const SqlCond& cond) const {
+    if (!(cond.op & (kOpLess | kOpGreater | kOpBetween))) return;
+    const auto isUnclear = [](const SqlValExp* side) {
+      return side->evalClass == EvalClass::kColumn && !side->setFunctions &&
+             takesAnything(*side->column()) && isText(side->column()->type.code);
+    };
+    SqlValExp* const unclear = isUnclear(cond.left) ? cond.left : cond.right;
+    if (!isUnclear(unclear)) return;
+    bool isBesideNumbers = true;
+    for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
+      if (!side || side == unclear) continue;
+      if (side->holds(SqlValType::kParam)) {
+        freeMarker(v_, side->value->param);
+        generateValueType(v_.tree, *side);
+      }
+      isBesideNumbers &= isNumber(side->resultType.code);
+    }
+    if (!isBesideNumbers) return;
+    unclear->column()->type = {.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+    generateValueType(v_.tree, *unclear);
   }
 
   void expression(SqlValExp& exp, Within within) {

@@ -548,7 +548,7 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
   EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("Column <visits> holds texts, not only numbers.")));
-  EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > 100"); },
+  EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > '100'"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("Column <visits> is compared as a text")));
 }
@@ -575,6 +575,27 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
   EXPECT_THAT(rows("SELECT MAX(x), MAX(h) FROM wide"), testing::ElementsAre("1000|NA"));
+}
+
+TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
+  servers().execute("lite",
+                    {"CREATE TABLE t (id INTEGER, x, most REAL)",
+                     "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
+                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90)"});
+  connect(servers().sections());
+  support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
+  above.bind(0, "100", LFDS_TYPE_INTEGER);
+  above.execute();
+  EXPECT_THAT(above.rows(), testing::ElementsAre("2", "5"));
+  for (const auto& [condition, found] : {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
+                                         {"100 < x", {"2", "5"}},
+                                         {"x BETWEEN 6 AND 100", {"1", "7"}},
+                                         {"x > most", {"1", "2"}},
+                                         {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
+                                         {"x > 'm'", {"4"}}})
+    EXPECT_EQ(rows("SELECT id FROM t WHERE " + std::string(condition)), found) << condition;
+  connection->execute("DELETE FROM t WHERE id IN (SELECT id FROM t WHERE x > 100)");
+  EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
