@@ -133,8 +133,8 @@ LooseValues::Answers LooseValues::answersByReading(Name table, Names columns) {
       summary += separator + formatted("MAX(k%d) + (MIN(k%d) < MAX(k%d))", number, number, number);
     }
     kinds += formatted(" FROM %ls", quotedForDatabase(table));
-    const std::vector<TextRow> rows = session_.rowsOf(
-        platform::toUtf16(isWhole ? summary + " FROM (" + kinds + ")" : kinds + " LIMIT 1"));
+    const std::vector<TextRow> rows = session_.rowsOf(platform::toUtf16(
+        isWhole ? formatted("%s FROM (%s)", summary, kinds) : formatted("%s LIMIT 1", kinds)));
     number = 0;
     for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);
     std::erase_if(columns, [&](Name column) { return answers[column] == u"2"; });
