@@ -298,9 +298,10 @@ bool TableGroup::copies(int slot) const {
   const auto reads = [&](SqlValExp* item) {
     return item->evalClass != EvalClass::kColumn && holdsColumn(item);
   };
-  // Whether it is NULL can be told of any value.
+  // Whether it is NULL can be told of any value, but that among numbers an empty text is one.
   const auto compares = [&](SqlCond* cond) {
-    const bool isNullTest = cond->op & kOpIsNull && cond->left->evalClass == EvalClass::kColumn;
+    const bool isNullTest = cond->op & kOpIsNull && cond->left->evalClass == EvalClass::kColumn &&
+                            isText(copied->type.code);
     return !isNullTest && holdsColumn(cond);
   };
   return !isGrouped(query) && !query.distinct && query.orderBy.empty() &&
