@@ -4,6 +4,7 @@
 
 #include "engine/base/strings.h"
 #include "engine/tree/print.h"
+#include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 
 namespace engine {
@@ -253,11 +254,26 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
   }
 }
 
+// A column of SQLite's without a clear type is a text until it has values, also if it will be
+// numbers or pictures as that of the other query is. Pictures can be texts, too.
+void takeTypeBeside(Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
+  const XoType own = item.resultType.code;
+  const bool fits = (isText(own) && isNumber(other.code)) || (isBinary(own) && isText(other.code));
+  if (!fits || item.evalClass != EvalClass::kColumn || item.setFunctions ||
+      !takesAnything(*item.column()))
+    return;
+  item.column()->type = other;
+  generateValueType(v.tree, item);
+}
+
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
 // the UNION, the two must be of one type, both texts, both integers, or both decimals.
 void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
+    SqlValExp& beside = *member.selectList[item->selectPosition];
+    if (!item->unionType) takeTypeBeside(v, *item, beside.resultType);
+    takeTypeBeside(v, beside, item->describedType());
     const SqlTypeInfo& a = item->describedType();
     const SqlTypeInfo& b = member.selectList[item->selectPosition]->resultType;
     const bool alike = a.code == b.code || (isText(a.code) && isText(b.code)) ||

@@ -598,6 +598,17 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7"));
 }
 
+// As an archive is before its first rows.
+TEST_F(Distributed, AnEmptySqliteTableWithoutTypesCanBePartOfAUnion) {
+  servers().execute(
+      "lite", {"CREATE TABLE movie (title, year, poster)", "CREATE TABLE old (title, year, poster)",
+               "INSERT INTO movie VALUES ('Up', 2009, x'01')"});
+  connect(servers().sections());
+  for (const char* query : {"SELECT * FROM movie UNION ALL SELECT * FROM old",
+                            "SELECT * FROM old UNION ALL SELECT * FROM movie"})
+    EXPECT_THAT(rows(query), testing::ElementsAre("Up|2009|X'01'")) << query;
+}
+
 // CREATE TABLE AS makes such a column of a BLOB.
 TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre) {
   servers().execute("lite",
