@@ -26,25 +26,10 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   const SqlUpdateSet* const refused =
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
-  std::string hint;
-  const auto hintAt = [&](const SqlColNode* operand) {
-    if (operand && takesAnything(*operand) && isText(operand->type.code))
-      hint = formatted(" Column <%ls> holds texts, not only numbers.", operand->name);
-  };
-  if (findsRows) {
-    for (const SqlValExp* exp : nodesOf<SqlValExp>(refused->value)) {
-      if (!exp->isArithmetic()) continue;
-      hintAt(exp->left->column());
-      hintAt(exp->right->column());
-    }
-  } else {
-    // Whoever names the rows by a SELECT should see first which it finds.
-    for (const SqlColNode* column : nodesOf<SqlColNode>(node.where, Reach::kOwnStatement))
-      if (takesAnything(*column) && isText(column->type.code))
-        hint =
-            formatted(" Column <%ls> is compared as a text, so 95 is more than 100.", column->name);
-    hint += " Name the rows by a key: WHERE key IN (SELECT key ...).";
-  }
+  std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
+  for (const SqlColNode* column : nodesOf<SqlColNode>(findsRows ? refused->value : nullptr))
+    if (takesAnything(*column) && isText(column->type.code))
+      hint = formatted(" Column <%ls> holds texts, not only numbers.", column->name);
   addErrorWithState(
       "HYC00",
       formatted(

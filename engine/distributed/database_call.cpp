@@ -24,8 +24,9 @@ void DatabaseCall::setValue(int number, Value value) {
   if (column.type == SQL_BIGINT && isDecimal(value.type) && !value.isNull() &&
       DecimalDigits(value.text()).places() > 0 && !std::exchange(hasSeenPlaces_, true))
     requireSameDefinitions();
-  row().cells()[column.slot] =
-      value.type == column.type || column.isCopied ? value : convert(value, column.type, rowMemory);
+  row().cells()[column.slot] = value.type == column.type || column.isAsStored
+                                   ? value
+                                   : convert(value, column.type, rowMemory);
 }
 
 void DatabaseCall::requireSameDefinitions() {

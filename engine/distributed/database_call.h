@@ -15,7 +15,7 @@ class DatabaseCall final : public DatabaseExchange {
     XoType fetchedAs;              // that the provider should ask for
     int size;                      // in characters or bytes, as far as it is known
     const SqlColNode* translated;  // null for most
-    bool isCopied = false;         // comes as SQLite's literals, so that each value keeps its type
+    bool isAsStored = false;       // comes as SQLite's literals, so that each value keeps its type
   };
 
   // The rows have the layout of `node` as it is now, and go to `sink`.

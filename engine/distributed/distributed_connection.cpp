@@ -3,6 +3,7 @@
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/distributed/changes.h"
+#include "engine/distributed/column_uses.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/remote_reader.h"
 #include "engine/distributed/target.h"
@@ -235,55 +236,6 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
   const DescribingTables describing(statement);
   coordinator_->get_proc_db(QualifiedName::of(procedure));
 }
-
-namespace {
-
-// The remote columns that the query compares, groups or sorts by, or computes set functions of. So
-// may be what a query within it gives. And the engine computes otherwise with texts: 7 / 2 is 3.
-std::vector<SqlColNode*> comparedColumnsIn(SqlStmtNode& query) {
-  const std::vector<SqlCond*> conditions = nodesOf<SqlCond>(&query);
-  std::vector<SqlNode*> roots(conditions.begin(), conditions.end());
-  std::vector<const SqlStmtNode*> onlyRead{&query};
-  for (const SqlCond* cond : conditions)
-    if (cond->op & kOpExists) onlyRead.push_back(cond->left->query());
-  for (SqlStmtNode* each : nodesOf<SqlStmtNode>(&query)) {
-    for (SqlValExpList* keys : {&each->groupBy, &each->orderBy})
-      for (SqlValExp* key : *keys) roots.push_back(&meaningOf(*key, *each));
-    if (each->distinct || each->nextUnion || hasSetFunction(&each->selectList) ||
-        !std::ranges::count(onlyRead, each))
-      roots.push_back(&each->selectList);
-  }
-  std::vector<SqlColNode*> found;
-  for (SqlNode* root : roots)
-    for (SqlColNode* column : nodesOf<SqlColNode>(root, Reach::kOwnStatement))
-      found.push_back(column);
-  std::vector<SqlValExp*> computed(query.selectList.begin(), query.selectList.end());
-  for (const SqlUpdateSet* assignment : query.setRow) computed.push_back(assignment->value);
-  for (SqlValExp* exp : computed) {
-    if (exp->column()) continue;
-    for (SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement))
-      if (isText(column->type.code)) found.push_back(column);
-  }
-  std::erase_if(found, [](SqlColNode* each) { return !each->table || !each->table->location; });
-  return found;
-}
-
-// The columns that it takes for numbers. The + of two texts joins them.
-std::vector<const SqlColNode*> numbersIn(SqlStmtNode& query) {
-  std::vector<const SqlColNode*> found;
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(&query)) {
-    if (exp->setFunctions & (kSetAvg | kSetSum)) found.push_back(exp->column());
-    if (!exp->isArithmetic()) continue;
-    for (const auto& [operand, other] : {std::pair(exp->left, exp->right), {exp->right, exp->left}})
-      if (exp->type != SqlExpType::kAdd || !isText(other->resultType.code) ||
-          other->holds(SqlValType::kParam))
-        found.push_back(operand->column());
-  }
-  std::erase(found, nullptr);
-  return found;
-}
-
-}  // namespace
 
 std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);

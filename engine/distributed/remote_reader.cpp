@@ -34,9 +34,9 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();
     for (const TableGroup::Output& output : group_.outputs) {
-      const auto& [slot, exp, column, isCopied] = output;
+      const auto& [slot, exp, column] = output;
       const SqlTypeInfo& type = exp ? exp->resultType : column->type;
-      const SqlColNode* source = sourceOf(output);
+      const SqlColNode* source = output.source();
       const bool average = exp && group_.target.isAverageToCut(*exp);
       // A database's sum may outgrow a BIGINT, and its driver would then give the largest one.
       // SQLite's doesn't, and there a sum of integers may have a fraction, which is an error.
@@ -45,8 +45,10 @@ class GroupReader final : public RemoteReader, private RowSink {
                                : average                              ? SQL_DOUBLE
                                : mayOutgrow                           ? SQL_NUMERIC
                                                                       : type.code;
-      call_.columns.push_back({slot, type.code, isCopied ? XoType{SQL_VARCHAR} : fetchedAs,
-                               type.precision, isTranslated(source) ? source : nullptr, isCopied});
+      const bool isAsStored = output.isAsStored();
+      call_.columns.push_back({slot, type.code, isAsStored ? XoType{SQL_VARCHAR} : fetchedAs,
+                               type.precision, isTranslated(source) ? source : nullptr,
+                               isAsStored});
     }
   }
 
@@ -75,12 +77,6 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
  private:
-  // The column whose values are selected as they are.
-  static const SqlColNode* sourceOf(const TableGroup::Output& output) {
-    const SqlValExp* exp = output.expression;
-    return exp && exp->evalClass == EvalClass::kColumn ? exp->column() : output.column;
-  }
-
   // ---- Asking
 
   // Sends the next text, unless no row could match its block. False when there is no further one.
@@ -229,7 +225,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (group_.target.dialect().storesAnything) return;
     const std::vector<CatalogColumn> described = result_->describe();
     for (size_t i = 0; i < std::min(described.size(), group_.outputs.size()); ++i) {
-      const SqlColNode* column = sourceOf(group_.outputs[i]);
+      const SqlColNode* column = group_.outputs[i].source();
       if (!column && !addsUp(*group_.outputs[i].expression) &&
           mayCut(call_.columns[i].type, described[i].type))
         call_.requireSameDefinitions();

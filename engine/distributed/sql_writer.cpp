@@ -93,10 +93,11 @@ void SqlWriter::selectList(const TableGroup& group) {
   const Dialect& dialect = target_.dialect();
   const char* separator = "";
   const bool isOnlyTested = isOnlyTestedForRows(group.query);
-  for (const auto& [slot, exp, column, isCopied] : group.outputs) {
-    if (isCopied) {
+  for (const TableGroup::Output& output : group.outputs) {
+    const auto& [slot, exp, column] = output;
+    if (output.isAsStored()) {
       put(std::exchange(separator, ", "), "quote(");
-      formatColumn(exp ? *exp->column() : *column);
+      formatColumn(*output.source());
       put(")");
       continue;
     }
@@ -109,7 +110,7 @@ void SqlWriter::selectList(const TableGroup& group) {
         column ? !column->isOnlyCounted && (!isOnlyTested || column->usage & kUsedInCondition)
                : !isOnlyTested;
     const bool isNeeded = isUsed || !dialect.storesAnything;
-    !isNeeded ? put("NULL") : column ? formatColumn(*column) : result(*exp, isOfGroup);
+    !isNeeded ? put("NULL") : column ? formatColumnValue(*column) : result(*exp, isOfGroup);
     put(floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
@@ -259,7 +260,8 @@ bool keepsColumn(const SqlUpdateSet& assignment) {
   const SqlValExp& value = *assignment.value;
   const SqlColNode* source = value.setFunctions || value.negated ? nullptr : value.column();
   return source && !source->isCorrelated() &&
-         source->columnNumber == assignment.column->columnNumber;
+         (source->columnNumber == assignment.column->columnNumber ||
+          (takesAnything(*source) && takesAnything(*assignment.column)));
 }
 
 DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
@@ -287,7 +289,7 @@ DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
     names_[&table] = table.location->name;
     put(" = ");
     if (keepsColumn(*assignment)) {
-      formatColumn(column);
+      formatColumn(*exp.column());
       continue;
     }
     if (!target_.isFixed(exp)) {

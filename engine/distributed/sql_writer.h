@@ -24,8 +24,9 @@ struct OuterBlock {
   std::vector<std::vector<Value>> keys;  // for each of the group's sent keys, the values
 };
 
-// Whether a column is left as it is, by SET a = a. An application that saves an unchanged row gets
-// that, so it must do for any type.
+// Whether a column is left as it is, by SET a = a, or one of SQLite's without a clear type gets
+// what another such holds. An application that saves an unchanged row gets the first, so it must do
+// for any type.
 bool keepsColumn(const SqlUpdateSet& assignment);
 
 class SqlWriter {
@@ -92,6 +93,7 @@ class SqlWriter {
   // Its results are left to `write`.
   void formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write);
   void formatColumn(const SqlColNode& column);
+  void formatColumnValue(const SqlColNode& column);
   void formatLiteral(const Value& value);
   void collation(const Value& value);
   void utf8Of(const Value& text);

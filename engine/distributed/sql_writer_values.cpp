@@ -99,7 +99,7 @@ void SqlWriter::written(SqlValExp& exp) {
     // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
     const bool isOfNumbers = mayBeEmpty && isNumber(exp.column()->type.code);
     put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
-    formatColumn(*exp.column());
+    formatColumnValue(*exp.column());
     put(isOfNumbers ? ", '')" : "", isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");
   } else {
     formatLiteral(exp.value->value);
@@ -138,6 +138,22 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
     write(*node.otherwise);
   }
   put(" END ");
+}
+
+// SQLite's columns without a clear type hold any values. Of a text such as N/A, CAST makes 0, and
+// of 12abc 12, neither of which equals it. And 12.0 is a number as 12 is, which the engine compares
+// with the texts beside it.
+void SqlWriter::formatColumnValue(const SqlColNode& reference) {
+  const SqlColNode& column = *reference.table->columns[reference.columnNumber];
+  const bool isNumber = column.reading == ColumnReading::kNumber;
+  if (!isNumber && !(column.operatorSupport & kColumnIsMixed)) return formatColumn(reference);
+  const size_t start = out_.text.size();
+  formatColumn(reference);
+  const std::u16string x = out_.text.substr(start);
+  out_.text.resize(start);
+  isNumber ? put("CASE WHEN CAST(", x, " AS NUMERIC) = ", x, " THEN CAST(", x, " AS NUMERIC) END")
+           : put("CASE WHEN typeof(", x, ") = 'real' AND CAST(", x, " AS INTEGER) = ", x,
+                 " THEN CAST(", x, " AS INTEGER) ELSE ", x, " END");
 }
 
 // A reference is spelled as the user likes; the table's own column as the database has it.

@@ -250,62 +250,18 @@ void TableGroup::chooseOutputs() {
   if (pushes(kStepSetFunctions)) {
     for (int i = 0; i < query.selectList.size(); ++i) {
       const int slot = layout.outputSlots[i];
-      outputs.push_back({slot, query.selectList[i], nullptr, copies(slot)});
+      outputs.push_back({slot, query.selectList[i], nullptr});
     }
     for (const auto& [slot, key] : layout.orderBy) {
       const bool selected = std::ranges::count(layout.outputSlots, slot);
-      if (!selected && !pushes(kStepOrderBy)) outputs.push_back({slot, key, nullptr, false});
+      if (!selected && !pushes(kStepOrderBy)) outputs.push_back({slot, key, nullptr});
     }
     return;
   }
   for (int slot = firstSlot; slot < layout.columnSlotCount; ++slot)
-    outputs.push_back({slot, nullptr, layout.slotColumns[slot], copies(slot)});
+    outputs.push_back({slot, nullptr, layout.slotColumns[slot]});
   std::ranges::stable_partition(
       outputs, [](const Output& output) { return output.column->type.code != SQL_LONGVARBINARY; });
-}
-
-// Whether an INSERT or the SET of an UPDATE puts the slot's values, as they are, from one of
-// SQLite's columns without a clear type into another, or into one of pictures, and nothing else
-// reads them.
-bool TableGroup::copies(int slot) const {
-  const SqlStmtNode& change = *query.hstmt->query;
-  std::vector<const SqlColNode*> targets;
-  if (change.type == DAM_INSERT && change.source == &query)
-    targets.assign(change.insertColumns.begin(), change.insertColumns.end());
-  const auto sets = [&](const SqlUpdateSet* assignment) {
-    return assignment->value->query() == &query && !assignment->value->negated;
-  };
-  const SqlUpdateSet* const set = change.type == DAM_UPDATE ? change.setRow.find(sets) : nullptr;
-  if (set) targets.push_back(set->column);
-  if (targets.empty() || query.nextUnion) return false;
-  // Of all tables. It begins with the slots of this group.
-  const SqlResultTable& layout = *statementAt(std::ssize(query.tables) - 1).resultTable;
-  const SqlColNode* copied = nullptr;
-  for (int i = 0; i < query.selectList.size(); ++i) {
-    if (layout.outputSlots[i] != slot) continue;
-    const SqlValExp& item = *query.selectList[i];
-    copied = item.evalClass == EvalClass::kColumn && !item.setFunctions ? item.column() : nullptr;
-    const SqlColNode& target = *targets[i];
-    const bool takesPictures = takesAnything(target) || isBinary(target.type.code);
-    if (!copied || !takesAnything(*copied) || !takesPictures) return false;
-  }
-  if (!copied || pushes(kStepSetFunctions)) return copied;
-  const auto holdsColumn = [&](SqlNode* node) {
-    return std::ranges::any_of(nodesOf<SqlColNode>(node), [&](const SqlColNode* column) {
-      return column->table == copied->table && column->columnNumber == copied->columnNumber;
-    });
-  };
-  const auto reads = [&](SqlValExp* item) {
-    return item->evalClass != EvalClass::kColumn && holdsColumn(item);
-  };
-  // Whether it is NULL can be told of any value, but that among numbers an empty text is one.
-  const auto compares = [&](SqlCond* cond) {
-    const bool isNullTest = cond->op & kOpIsNull && cond->left->evalClass == EvalClass::kColumn &&
-                            isText(copied->type.code);
-    return !isNullTest && holdsColumn(cond);
-  };
-  return !isGrouped(query) && !query.distinct && query.orderBy.empty() &&
-         std::ranges::none_of(nodesOf<SqlCond>(&query), compares) && !query.selectList.find(reads);
 }
 
 }  // namespace engine

@@ -21,7 +21,14 @@ struct TableGroup {
     int slot;
     SqlValExp* expression;     // a select item or an order key; or else
     const SqlColNode* column;  // a column of a table
-    bool isCopied;             // see `copies`
+
+    // The column whose values are selected as they are, or null.
+    const SqlColNode* source() const {
+      return !expression                                   ? column
+             : expression->evalClass == EvalClass::kColumn ? expression->column()
+                                                           : nullptr;
+    }
+    bool isAsStored() const { return source() && source()->reading == ColumnReading::kAsStored; }
   };
 
   // Takes the table at the place `first` of `query`, and all that can follow it.
@@ -68,7 +75,6 @@ struct TableGroup {
   bool canPushSelectList();
   bool canPushOrder();
   void chooseOutputs();
-  bool copies(int slot) const;
 
   XmTree tree_;
 };

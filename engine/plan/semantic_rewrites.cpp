@@ -155,7 +155,8 @@ void describeInput(XoType type, SqlParam& param) {
            .precision = listed ? size->precision : kOtherSize,
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
            .isFree = param.isFree,
-           .takesNoOtherText = param.takesNoOtherText};
+           .takesNoOtherText = param.takesNoOtherText,
+           .takesNoDigits = param.takesNoDigits};
 }
 
 SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {

@@ -84,7 +84,12 @@ enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 // writes the values in a way of its own.
 inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000,
-                          kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000;
+                          kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000,
+                          kColumnIsMixed = 0x400000;  // numbers, or pictures, and texts
+
+// What a reference wants of a column that takes anything: its type's value, the value as it is
+// stored, whatever its type, or its number, which a text such as N/A hasn't.
+enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.
@@ -112,7 +117,8 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   bool isOnlyCounted = false;        // COUNT(*) has put it in use, and nothing refers to it
   SqlStmtNode* outerStmt = nullptr;  // refers to the enclosing query that a correlated column is of
   NarrowText elementText;            // the function whose result the provider gives as this column
-  uint32_t resultFlags = 0;          // ColumnResultFlags bits
+  ColumnReading reading = ColumnReading::kTyped;  // such a column of the table follows its own
+  uint32_t resultFlags = 0;                       // ColumnResultFlags bits
 
   // From planning: the table column's own name behind a result column's alias.
   WideText baseName;
@@ -147,6 +153,7 @@ struct SqlParam {
   bool typedByValue = false;
   bool digitsCount = false;       // the plan also depends on how many places the literal has
   bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
+  bool takesNoDigits = false;     // as refuseTextOfNumber says
 };
 
 enum class SqlValType : int16_t {

@@ -43,6 +43,7 @@ void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, 
   reference.tableNumber = table.number;
   reference.tableProcessOrder = table.processOrder;
   reference.columnNumber = column.columnNumber;
+  reference.reading = column.reading;
   reference.type = column.type;
   reference.userData = column.userData;
   reference.operatorSupport = column.operatorSupport;

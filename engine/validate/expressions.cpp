@@ -127,7 +127,7 @@ class ExpressionValidator {
     }
     keepsTexts_ = keptTexts;
     for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
-    for (const SqlCond* cond : conditions) takeAsNumberBesideOne(*cond);
+    for (const SqlCond* cond : conditions) compareAsNumbers(v_, *cond);
     shareComparisonTypes(groups);
   }
 
@@ -146,30 +146,6 @@ class ExpressionValidator {
     }
   }
 
-  // A single text makes a column of SQLite's without a clear type one of texts. But > 100 means its
-  // numbers, and as texts 95 would be more.
-  void takeAsNumberBesideOne(const SqlCond& cond) const {
-    if (!(cond.op & (kOpLess | kOpGreater | kOpBetween))) return;
-    const auto isUnclear = [](const SqlValExp* side) {
-      return side->evalClass == EvalClass::kColumn && !side->setFunctions &&
-             takesAnything(*side->column()) && isText(side->column()->type.code);
-    };
-    SqlValExp* const unclear = isUnclear(cond.left) ? cond.left : cond.right;
-    if (!isUnclear(unclear)) return;
-    bool isBesideNumbers = true;
-    for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
-      if (!side || side == unclear) continue;
-      if (side->holds(SqlValType::kParam)) {
-        freeMarker(v_, side->value->param);
-        generateValueType(v_.tree, *side);
-      }
-      isBesideNumbers &= isNumber(side->resultType.code);
-    }
-    if (!isBesideNumbers) return;
-    unclear->column()->type = {.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
-    generateValueType(v_.tree, *unclear);
-  }
-
   void expression(SqlValExp& exp, Within within) {
     // The comparisons that spell out an IN list share their left operand.
     if (exp.evalClass != EvalClass::kUnknown) return;
@@ -183,6 +159,7 @@ class ExpressionValidator {
     }
     inSetFunction_ = wasInSetFunction;
     if (exp.evalClass == EvalClass::kUnknown) finish(exp);
+    refuseExtremeOfMixed(exp);
   }
 
  private:

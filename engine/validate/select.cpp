@@ -160,7 +160,8 @@ void expandAllColumns(Validation& v, const Scope& scope, const SqlColNode& star)
   const int before = scope.stmt.selectList.size();
   for (SqlTableNode* table : tablesOfStar(scope, star)) {
     for (SqlColNode* column : table->columns) {
-      if (!column->isPseudo() && column->elementText.empty())
+      if (!column->isPseudo() && column->elementText.empty() &&
+          column->reading == ColumnReading::kTyped)
         appendColumn(v, scope, *table, *column);
     }
   }
@@ -252,18 +253,6 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
           "%d, %d",
           code, a.code, b.code);
   }
-}
-
-// A column of SQLite's without a clear type is a text until it has values, also if it will be
-// numbers or pictures as that of the other query is. Pictures can be texts, too.
-void takeTypeBeside(Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
-  const XoType own = item.resultType.code;
-  const bool fits = (isText(own) && isNumber(other.code)) || (isBinary(own) && isText(other.code));
-  if (!fits || item.evalClass != EvalClass::kColumn || item.setFunctions ||
-      !takesAnything(*item.column()))
-    return;
-  item.column()->type = other;
-  generateValueType(v.tree, item);
 }
 
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes

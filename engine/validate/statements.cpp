@@ -121,6 +121,8 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   bindInsertColumns(v, scope, table);
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
+  if (source.isQuery())
+    for (int i = 0; i < targets.size(); ++i) storeSelected(v, source, i, *targets[i]);
   // A group has the type by which its rows were put together, and a UNION that of all its members.
   if (source.isQuery() && source.groupBy.empty() && !source.nextUnion) {
     for (int i = 0; i < source.selectList.size(); ++i)
@@ -163,6 +165,7 @@ void validateChange(Validation& v, Scope& scope) {
     else
       setUpdateExpressionParameterInfo(value, target);
     validateExpression(v, scope, value, Place::kSetValue);
+    if (value.query() && !value.negated) storeSelected(v, *value.query(), 0, target);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }

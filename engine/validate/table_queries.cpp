@@ -39,8 +39,9 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     column->type = item->describedType();
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
+    const uint32_t flags = kComparisonFlags | kColumnIsMixed;
     column->operatorSupport =
-        kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
+        kOpEqual | (item->column() ? item->column()->operatorSupport & flags : 0);
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

@@ -122,6 +122,20 @@ void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chai
 // on. So it does beside numbers, in arithmetic and in a CASE.
 void takeAsNumber(const Validation& v, SqlValExp& exp);
 
+// ---- loose_columns.cpp
+
+// For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
+// columns without a clear type go into another as they are stored.
+void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
+// A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
+// would be more.
+void compareAsNumbers(const Validation& v, const SqlCond& cond);
+// MIN and MAX, for which the same holds, but nothing tells what is meant.
+void refuseExtremeOfMixed(const SqlValExp& exp);
+// Such a column is a text until it has values, also if it will be numbers or pictures, as that of
+// the other query of a UNION is.
+void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);
+
 // ---- result_types.cpp
 
 // Both need the operands done.

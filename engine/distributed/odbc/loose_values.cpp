@@ -6,25 +6,48 @@
 namespace engine {
 namespace {
 
-// Each %ls is the column or the table. The answer is 0 if there are only numbers that a DOUBLE
-// holds, 1 if there are only binary values, as pictures, and none if there are no values, for which
-// an empty text counts, too. Otherwise it is greater. To SQLite texts and pictures are greater than
-// any number, so an index finds them.
-constexpr const char* kSeekKinds =
-    "CASE WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls > '' "
-    "OR (%ls > 9007199254740992 AND typeof(%ls) = 'integer') "
-    "OR (%ls < -9007199254740992 AND typeof(%ls) = 'integer')) "
-    "THEN 1 + EXISTS (SELECT 1 FROM %ls WHERE typeof(%ls) <> 'blob' AND %ls <> '') "
-    "WHEN EXISTS (SELECT 1 FROM %ls WHERE %ls < '') THEN 0 END";
-// The same of a single value.
-constexpr const char* kKind =
-    "CASE WHEN typeof(%ls) = 'blob' THEN 1 WHEN %ls > '' THEN 2 WHEN typeof(%ls) = 'integer' "
-    "THEN 2 * (%ls NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN %ls < '' THEN 0 END "
-    "AS k%d";
+using Name = LooseValues::Name;
+
+// The kind of a value is 0 for a number that a DOUBLE holds, 1 for a longer one, 2 for a text and 3
+// for binary data, as a picture. An empty text counts as no value. Of a column these tell the
+// lowest and the highest, as 02 for numbers and texts. SQLite sorts values by their kinds, so an
+// index finds them.
+//
+// $t is the table, and $x the column.
+constexpr std::string_view kSeekKinds =
+    "CASE WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' "
+    "OR ($x > 9007199254740992 AND typeof($x) = 'integer') "
+    "OR ($x < -9007199254740992 AND typeof($x) = 'integer')) THEN "
+    "CASE WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x > '') THEN '01' "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '02' "
+    "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '22' "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '23' ELSE '33' END "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '00' END";
+constexpr std::string_view kKindOfValue =
+    "CASE WHEN typeof($x) = 'blob' THEN 3 WHEN $x > '' THEN 2 WHEN typeof($x) = 'integer' "
+    "THEN $x NOT BETWEEN -9007199254740992 AND 9007199254740992 WHEN $x < '' THEN 0 END";
+
+std::u16string filledIn(std::string_view pattern, Name table, Name column) {
+  std::u16string text;
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] == '$')
+      text += quotedForDatabase(pattern[++i] == 't' ? table : column);
+    else
+      text += pattern[i];
+  }
+  return text;
+}
+
+LooseValues::Kind kindOf(std::u16string_view range) {
+  using enum LooseValues::Kind;
+  if (range == u"00") return kNumbers;
+  if (range == u"33") return kPictures;
+  return range.back() > u'1' && range != u"22" ? kMixed : kTexts;
+}
 
 }  // namespace
 
-LooseValues::Types LooseValues::typesOf(Name table, const Types& columns) {
+LooseValues::Kinds LooseValues::kindsOf(Name table, const Kinds& columns) {
   if (columns.empty()) {
     tables_.erase(table);
     return {};
@@ -38,14 +61,14 @@ LooseValues::Types LooseValues::typesOf(Name table, const Types& columns) {
   if (schema.text(1) != known.schema)
     known = {.schema = schema.text(1), .isView = schema.text(2) == u"view"};
   Names names;
-  for (const auto& [column, type] : columns) {
-    known.columns.try_emplace(column, Finding{.type = type});
+  for (const auto& [column, kind] : columns) {
+    known.columns.try_emplace(column, Finding{.kind = kind});
     names.insert(column);
   }
   examine(table, known, std::move(names));
-  Types types;
-  for (const auto& [column, finding] : known.columns) types[column] = finding.type;
-  return types;
+  Kinds kinds;
+  for (const auto& [column, finding] : known.columns) kinds[column] = finding.kind;
+  return kinds;
 }
 
 bool LooseValues::hasChanged(Name table, const DamDbIpInterface::Uses& uses) {
@@ -61,7 +84,7 @@ bool LooseValues::hasChanged(Name table, const DamDbIpInterface::Uses& uses) {
   for (const auto& [column, isNumber] : uses) {
     const auto finding = known.columns.find(column);
     if (isNumber && finding != known.columns.end() && !finding->second.hasHadValues)
-      hasChanged |= std::exchange(finding->second.type, SQL_DOUBLE) != SQL_DOUBLE;
+      hasChanged |= std::exchange(finding->second.kind, Kind::kNumbers) != Kind::kNumbers;
   }
   return hasChanged;
 }
@@ -78,16 +101,15 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
     // An index can only help to seek, which else reads the table twice for each column.
     constexpr size_t kFewColumns = 8;
     const Answers answers = known.isView || columns.size() > kFewColumns
-                                ? answersByReading(table, std::move(columns))
+                                ? answersByReading(table, std::move(columns), known.isView)
                                 : answersBySeeking(table, columns);
-    for (const auto& [column, kind] : answers) {
+    for (const auto& [column, range] : answers) {
       Finding& finding = known.columns[column];
       finding.state = state;
       // A column that has lost its values stays what it was.
-      if (kind.empty()) continue;
-      const XoType type = kind == u"0" ? SQL_DOUBLE : kind == u"1" ? SQL_VARBINARY : SQL_VARCHAR;
+      if (range.empty()) continue;
       finding.hasHadValues = true;
-      hasChanged |= std::exchange(finding.type, type) != type;
+      hasChanged |= std::exchange(finding.kind, kindOf(range)) != kindOf(range);
     }
   } catch (const BrokenView&) {
     // It may have a column that can't be computed, and others that can. After any other failure,
@@ -105,13 +127,10 @@ bool LooseValues::hasManyRows(Name table) {
 }
 
 LooseValues::Answers LooseValues::answersBySeeking(Name table, const Names& columns) {
-  const std::u16string from = quotedForDatabase(table);
   std::u16string query;
   for (Name column : columns) {
     query += query.empty() ? u"SELECT " : u", ";
-    const std::u16string value = quotedForDatabase(column);
-    query += platform::toUtf16(formatted(kSeekKinds, from, value, value, value, value, value, from,
-                                         value, value, from, value));
+    query += filledIn(kSeekKinds, table, column);
   }
   const TextRow row = session_.rowsOf(query).at(0);
   Answers answers;
@@ -119,25 +138,23 @@ LooseValues::Answers LooseValues::answersBySeeking(Name table, const Names& colu
   return answers;
 }
 
-// A view is computed, or a table read, once for all, if the first row doesn't tell enough.
-LooseValues::Answers LooseValues::answersByReading(Name table, Names columns) {
+// To compute a view may take long, so its first row counts if that tells enough.
+LooseValues::Answers LooseValues::answersByReading(Name table, Names columns, bool isView) {
   Answers answers;
   for (const bool isWhole : {false, true}) {
     if (columns.empty()) break;
-    std::string kinds, summary;
-    int number = 0;
+    if (!isWhole && !isView) continue;
+    std::u16string query;
     for (Name column : columns) {
-      const std::u16string value = quotedForDatabase(column);
-      const std::string separator = number++ > 0 ? ", " : "SELECT ";
-      kinds += separator + formatted(kKind, value, value, value, value, value, number);
-      summary += separator + formatted("MAX(k%d) + (MIN(k%d) < MAX(k%d))", number, number, number);
+      const std::u16string kind = filledIn(kKindOfValue, table, column);
+      query += query.empty() ? u"SELECT " : u", ";
+      query += isWhole ? u"MIN(" + kind + u") || MAX(" + kind + u")" : kind + u" || " + kind;
     }
-    kinds += formatted(" FROM %ls", quotedForDatabase(table));
-    const std::vector<TextRow> rows = session_.rowsOf(platform::toUtf16(
-        isWhole ? formatted("%s FROM (%s)", summary, kinds) : formatted("%s LIMIT 1", kinds)));
-    number = 0;
+    query += u" FROM " + quotedForDatabase(table) + (isWhole ? u"" : u" LIMIT 1");
+    const std::vector<TextRow> rows = session_.rowsOf(query);
+    int number = 0;
     for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);
-    std::erase_if(columns, [&](Name column) { return answers[column] == u"2"; });
+    std::erase_if(columns, [&](Name column) { return answers[column] == u"22"; });
   }
   return answers;
 }

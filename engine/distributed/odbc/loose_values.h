@@ -16,15 +16,16 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
-  using Types = std::map<std::u16string, XoType>;
+  enum class Kind { kNumbers, kPictures, kTexts, kMixed };
+  using Kinds = std::map<std::u16string, Kind>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95, and a picture
-  // would come as X'4142'. Such a column is a DOUBLE if that holds all its values, a VARBINARY if
-  // they are binary, and else a VARCHAR. Until it has had values, it is what `columns` says.
-  Types typesOf(Name table, const Types& columns);
+  // would come as X'4142'. Integers that a DOUBLE can't hold count as texts. Until a column has had
+  // values, it is what `columns` says.
+  Kinds kindsOf(Name table, const Kinds& columns);
   // Whether that has another answer by now. To read a large table after each change would take
   // long, and so would computing a view. There only the columns in `uses` are looked at, and those
   // of a view that have had no values yet. These are numbers to whoever takes them for such.
@@ -36,7 +37,7 @@ class LooseValues {
 
  private:
   struct Finding {
-    XoType type = SQL_VARCHAR;
+    Kind kind = Kind::kTexts;
     bool hasHadValues = false;
     std::u16string state;  // the database's when it was found
   };
@@ -51,11 +52,11 @@ class LooseValues {
   };
   using Answers = std::map<std::u16string, std::u16string>;
 
-  // Whether a column has another type by now.
+  // Whether a column is of another kind by now.
   bool examine(Name table, Table& known, Names columns);
   bool hasManyRows(Name table);
   Answers answersBySeeking(Name table, const Names& columns);
-  Answers answersByReading(Name table, Names columns);
+  Answers answersByReading(Name table, Names columns, bool isView);
   std::u16string stateOfData();
 
   OdbcSession& session_;

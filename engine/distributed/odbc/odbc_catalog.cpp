@@ -163,18 +163,23 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 // Of the columns without a clear type.
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
-  LooseValues::Types unclear;
+  using Kind = LooseValues::Kind;
+  LooseValues::Kinds unclear;
   for (const CatalogColumn& column : columns)
-    if (column.foreign) unclear[column.name] = column.type == SQL_DOUBLE ? SQL_DOUBLE : SQL_VARCHAR;
-  const LooseValues::Types types = looseValues_.typesOf(table, unclear);
+    if (column.foreign)
+      unclear[column.name] = column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kTexts;
+  const LooseValues::Kinds kinds = looseValues_.kindsOf(table, unclear);
   for (CatalogColumn& column : columns) {
     if (!column.foreign) continue;
-    const XoType type = types.at(column.name);
+    const Kind kind = kinds.at(column.name);
+    const XoType type = kind == Kind::kNumbers    ? SQL_DOUBLE
+                        : kind == Kind::kPictures ? SQL_VARBINARY
+                                                  : SQL_VARCHAR;
     column.foreign = type == SQL_VARCHAR;
     const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
     column.type = found.type;
     column.size = found.size;
-    column.writtenAs |= kColumnTakesAnything;
+    column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed ? kColumnIsMixed : 0u);
   }
 }
 

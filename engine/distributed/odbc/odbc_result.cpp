@@ -103,10 +103,7 @@ class OdbcResult final : public DatabaseResult {
       if (std::count(statuses_.begin(), statuses_.begin() + fetched_, SQL_ROW_ERROR))
         handle_.failWithDiagnostics();
       for (size_t row = 0; row < fetched_; ++row) {
-        for (size_t i = 0; i < columns_.size(); ++i) {
-          call.setValue(i, i < boundCount_ ? valueInArray(columns_[i], row, call.rowMemory)
-                                           : nextValue(i, call.rowMemory));
-        }
+        for (size_t i = 0; i < columns_.size(); ++i) call.setValue(i, valueIn(row, i, call));
         call.addRow();
       }
     }
@@ -229,7 +226,7 @@ class OdbcResult final : public DatabaseResult {
         ++boundCount_;
         rowBytes += width;
       }
-      columns_.push_back({type, cType, padded, capitalized, column.isCopied, width});
+      columns_.push_back({type, cType, padded, capitalized, column.isAsStored, width});
     }
     const size_t rows =
         boundCount_ < columns_.size()
@@ -245,6 +242,17 @@ class OdbcResult final : public DatabaseResult {
       column.lengths.resize(rows);
       handle_.check(odbc().BindCol(handle_, i + 1, column.cType.code, column.data.data(),
                                    column.width, column.lengths.data()));
+    }
+  }
+
+  Value valueIn(size_t row, size_t number, DatabaseCall& call) {
+    try {
+      return number < boundCount_ ? valueInArray(columns_[number], row, call.rowMemory)
+                                  : nextValue(number, call.rowMemory);
+    } catch (const Failure&) {
+      // A column of SQLite's may have held only numbers when the statement was planned.
+      if (session_.dialect->storesAnything) call.requireSameDefinitions();
+      throw;
     }
   }
 

@@ -503,11 +503,17 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   // The engine tests texts of such a column itself, and joins by what SQLite can't compute.
   for (const char* rest :
        {"", " WHERE name = 'a'", " LEFT JOIN copy c ON c.id = t.id AND UCASE(c.name) = 'A'",
-        " WHERE UCASE(name) = 'A' AND (value IS NOT NULL OR id = 6)"}) {
+        " WHERE UCASE(name) = 'A' AND (value IS NOT NULL OR id = 6)",
+        " WHERE value < 100 OR value = 'it''s' OR id > 3"}) {
     connection->execute("DELETE FROM copy");
     connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
     EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
   }
+  connection->execute("UPDATE copy SET value = NULL, name = value");
+  connection->execute("UPDATE copy SET value = name");
+  EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given);
+  EXPECT_THAT(errorOf("INSERT INTO copy SELECT DISTINCT * FROM t"),
+              testing::HasSubstr("<value> holds numbers and texts"));
   for (const char* change : {"INSERT INTO pictures SELECT value FROM t WHERE id = 4",
                              "UPDATE pictures SET picture = (SELECT value FROM t WHERE id = 4)"}) {
     connection->execute(change);
@@ -550,7 +556,7 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
                   testing::HasSubstr("Column <visits> holds texts, not only numbers.")));
   EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > '100'"); },
               testing::ThrowsMessage<support::EngineError>(
-                  testing::HasSubstr("Column <visits> is compared as a text")));
+                  testing::HasSubstr("'100' can be a number or a text")));
 }
 
 // As texts, 1000 would be less than 95.
@@ -564,24 +570,28 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   for (const auto& [change, highest] : {std::pair("INSERT INTO t VALUES (NULL)", "NULL"),
                                         {"INSERT INTO t VALUES (95)", "95"},
                                         {"INSERT INTO t VALUES (1000)", "1000"},
-                                        {"INSERT INTO t VALUES ('NA')", "NA"},
+                                        {"UPDATE t SET x = 'NA' WHERE x = 95", ""},
                                         {"UPDATE t SET x = NULL WHERE x = 'NA'", "1000"},
                                         {"DELETE FROM t", "NULL"}}) {
     connection->execute(change);
-    EXPECT_THAT(rows("SELECT MAX(x) FROM t"), testing::ElementsAre(highest)) << change;
+    if (*highest)
+      EXPECT_THAT(rows("SELECT MAX(x) FROM t"), testing::ElementsAre(highest)) << change;
+    else
+      EXPECT_THAT(errorOf("SELECT MAX(x) FROM t"), testing::HasSubstr("no common order"));
   }
   EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre("NULL"));
   connection->execute("INSERT INTO t VALUES ((95), (1000))");
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
-  EXPECT_THAT(rows("SELECT MAX(x), MAX(h) FROM wide"), testing::ElementsAre("1000|NA"));
+  EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
+  EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("no common order"));
 }
 
 TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
   servers().execute("lite",
                     {"CREATE TABLE t (id INTEGER, x, most REAL)",
                      "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
-                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90)"});
+                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90)"});
   connect(servers().sections());
   support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
   above.bind(0, "100", LFDS_TYPE_INTEGER);
@@ -590,12 +600,18 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   for (const auto& [condition, found] : {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
                                          {"100 < x", {"2", "5"}},
                                          {"x BETWEEN 6 AND 100", {"1", "7"}},
+                                         {"x < 7", {"3"}},
                                          {"x > most", {"1", "2"}},
                                          {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
                                          {"x > 'm'", {"4"}}})
     EXPECT_EQ(rows("SELECT id FROM t WHERE " + std::string(condition)), found) << condition;
-  connection->execute("DELETE FROM t WHERE id IN (SELECT id FROM t WHERE x > 100)");
-  EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7"));
+  connection->execute("DELETE FROM t WHERE x > 100");
+  EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8"));
+  support::Statement below(*connection, "SELECT id FROM t WHERE x < ?");
+  // As PHP gives a number.
+  EXPECT_THAT([&] { below.bind(0, "100", LFDS_TYPE_VARCHAR); },
+              testing::ThrowsMessage<support::EngineError>(
+                  testing::HasSubstr("'100' can be a number or a text")));
 }
 
 // As an archive is before its first rows.
@@ -660,6 +676,10 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
   remove.bind(0, "200");
   remove.execute();
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), testing::ElementsAre("200"));
+  // Who only reads a column learns it from its values, once.
+  servers().execute("lite", {"UPDATE t SET x = 'a' WHERE id = 1"});
+  EXPECT_THAT(errorOf("SELECT x FROM t WHERE id = 1"), testing::HasSubstr("Prepare it again"));
+  EXPECT_THAT(rows("SELECT x FROM t WHERE id = 1"), testing::ElementsAre("a"));
 }
 
 TEST_F(Distributed, AKeptInsertDoesNotCutWhatItsNewColumnTakes) {

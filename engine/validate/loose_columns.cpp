@@ -1,0 +1,143 @@
+// SQLite's columns without a clear type hold values of all types. Here a reference to one asks for
+// the reading that its place needs, and what has no sound one is refused.
+#include "engine/types/conversion.h"
+#include "engine/validate/validate.h"
+#include "engine/validate/validation.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+const SqlTypeInfo kNumber{.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+
+bool isMixed(const SqlColNode& column) {
+  return column.operatorSupport & kColumnIsMixed && column.reading == ColumnReading::kTyped;
+}
+
+// All references that want the same share one more column of the table.
+void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
+  SqlColNode& reference = *exp.column();
+  SqlTableNode& table = *reference.table;
+  const SqlColNode& own = *table.columns[reference.columnNumber];
+  SqlColNode* column = table.columns.find([&](const SqlColNode* each) {
+    return each->reading == reading && std::u16string_view(each->name) == own.name;
+  });
+  if (!column) {
+    column = v.tree.make<SqlColNode>(own);
+    column->usage = 0;
+    column->reading = reading;
+    if (reading == ColumnReading::kNumber) {
+      column->type = kNumber;
+      column->operatorSupport = uint32_t{kOpEqual} | DAM_COLUMN_HAS_DEFAULT;
+    }
+    addColumn(v.tree, table, column);
+  }
+  bindColumn(reference, table, *column, reference.usage);
+  generateValueType(v.tree, exp);
+}
+
+bool isPlain(const SqlValExp& exp) {
+  return exp.evalClass == EvalClass::kColumn && !exp.setFunctions && !exp.negated;
+}
+
+[[noreturn]] void failForOrder(const SqlColNode& column) {
+  addErrorWithState("HYC00",
+                    formatted("Column <%ls> holds numbers and texts, which have no common order. "
+                              "Use a CAST of it to DOUBLE or VARCHAR(100).",
+                              column.name));
+  throw Failure{};
+}
+
+// Whether it can be stored as it is in `target`, which nothing but the column itself decides.
+bool isCopied(const SqlStmtNode& query, const SqlValExp& item, const SqlColNode& target) {
+  return isPlain(item) && takesAnything(*item.column()) && item.column()->table->location &&
+         (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
+         !query.distinct && query.groupBy.empty() && !query.having &&
+         !hasSetFunction(const_cast<SqlValExpList*>(&query.selectList));
+}
+
+// As a text, 1000 would be stored as '1000', which SQLite doesn't find by 1000.
+void refuseMixed(const SqlValExp& given) {
+  for (const SqlValExp* result : resultsOfChoice(given)) refuseMixed(*result);
+  const SqlColNode* const column = given.column();
+  if (!column || !isMixed(*column) || given.setFunctions & (kSetCount | kSetCountAll)) return;
+  addErrorWithState("HYC00",
+                    formatted("Column <%ls> holds numbers and texts, and the statement would store "
+                              "texts of both. Select it without DISTINCT, GROUP BY, UNION or "
+                              "CASE, or CAST it.",
+                              column->name));
+  throw Failure{};
+}
+
+}  // namespace
+
+void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
+  SqlValExp& item = *query.selectList[place];
+  if (!isCopied(query, item, target)) {
+    const SqlTableNode* const table = item.column() ? item.column()->table : nullptr;
+    const bool isSeenAgain = table && table->flags & kTableMerged;
+    if (takesAnything(target) && !isSeenAgain) refuseMixed(item);
+    return;
+  }
+  readAs(v, item, ColumnReading::kAsStored);
+}
+
+void compareAsNumbers(const Validation& v, const SqlCond& cond) {
+  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
+  if (!isOrder && !(cond.op & kOpEqual)) return;
+  const auto isLooseText = [](const SqlValExp* side) {
+    return isPlain(*side) && isText(side->column()->type.code) &&
+           (takesAnything(*side->column()) || isMixed(*side->column()));
+  };
+  SqlValExp* const loose = isLooseText(cond.left) ? cond.left : cond.right;
+  if (!isLooseText(loose)) return;
+  const SqlColNode& column = *loose->column();
+  bool isBesideNumbers = true;
+  for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
+    if (!side || side == loose) continue;
+    if (side->holds(SqlValType::kParam) && (isOrder || isMixed(column))) {
+      freeMarker(v, side->value->param);
+      side->value->param.takesNoDigits = isOrder && isMixed(column);
+      generateValueType(v.tree, *side);
+    }
+    if (isOrder && isMixed(column)) {
+      if (side->holds(SqlValType::kLiteral)) refuseTextOfNumber(side->value->value);
+      if (isPlain(*side) && isMixed(*side->column())) failForOrder(column);
+    }
+    // An integer has one text. It may have more digits than a DOUBLE, as keys do.
+    const XoType type = side->resultType.code;
+    isBesideNumbers &= isNumber(type) && (isOrder || !isInteger(type));
+  }
+  if (!isBesideNumbers) return;
+  if (takesAnything(column)) return readAs(v, *loose, ColumnReading::kNumber);
+  // Of what a query in FROM gives, the engine finds the numbers itself.
+  loose->column()->type = kNumber;
+  generateValueType(v.tree, *loose);
+}
+
+void refuseExtremeOfMixed(const SqlValExp& exp) {
+  const SqlColNode* const column = exp.column();
+  if (exp.setFunctions & (kSetMin | kSetMax) && column && isMixed(*column)) failForOrder(*column);
+}
+
+// Pictures can be texts, too.
+void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
+  const XoType own = item.resultType.code;
+  const bool fits = (isText(own) && isNumber(other.code)) || (isBinary(own) && isText(other.code));
+  if (!fits || !isPlain(item) || !takesAnything(*item.column())) return;
+  item.column()->type = other;
+  generateValueType(v.tree, item);
+}
+
+void refuseTextOfNumber(const Value& value) {
+  if (!isText(value.type) || value.isNull()) return;
+  const std::string text = displayText(value);
+  if (!isWholeNumberText(platform::trim(text))) return;
+  addErrorWithState("22018",
+                    formatted("'%s' can be a number or a text to the column beside it, "
+                              "which holds both. Write CAST(... AS DOUBLE) for the number.",
+                              text));
+  throw Failure{};
+}
+
+}  // namespace engine
