@@ -8,10 +8,10 @@ namespace {
 
 using Name = LooseValues::Name;
 
-// The kind of a value is 0 for a number that a DOUBLE holds, 1 for a longer one, 2 for a text and 3
-// for binary data, as a picture. An empty text counts as no value. Of a column these tell the
-// lowest and the highest, as 02 for numbers and texts. SQLite sorts values by their kinds, so an
-// index finds them.
+// The kind of a value is 0 for a number that a DOUBLE holds, 1 for a longer one, 2 for a text, 3
+// for binary data, as a picture, and 4 for what no VARBINARY holds. An empty text counts as no
+// value. Of a column these tell the lowest and the highest, as 02 for numbers and texts. SQLite
+// sorts values by their kinds, so an index finds them.
 //
 // $t is the table, and $x the column.
 constexpr std::string_view kSeekKinds =
@@ -21,10 +21,12 @@ constexpr std::string_view kSeekKinds =
     "CASE WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x > '') THEN '01' "
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '02' "
     "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '22' "
-    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '23' ELSE '33' END "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '23' "
+    "ELSE 33 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '00' END";
 constexpr std::string_view kKindOfValue =
-    "CASE WHEN typeof($x) = 'blob' THEN 3 WHEN $x > '' THEN 2 WHEN typeof($x) = 'integer' "
+    "CASE WHEN typeof($x) = 'blob' THEN 3 + (length($x) > 65535) WHEN $x > '' THEN 2 WHEN "
+    "typeof($x) = 'integer' "
     "THEN $x NOT BETWEEN -9007199254740992 AND 9007199254740992 WHEN $x < '' THEN 0 END";
 
 std::u16string filledIn(std::string_view pattern, Name table, Name column) {
@@ -41,7 +43,7 @@ std::u16string filledIn(std::string_view pattern, Name table, Name column) {
 LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
   if (range == u"00") return kNumbers;
-  if (range == u"33") return kPictures;
+  if (range.front() >= u'3') return range.back() == u'3' ? kPictures : kLongPictures;
   return range.back() > u'1' && range != u"22" ? kMixed : kTexts;
 }
 

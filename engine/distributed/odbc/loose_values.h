@@ -16,7 +16,7 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
-  enum class Kind { kNumbers, kPictures, kTexts, kMixed };
+  enum class Kind { kNumbers, kPictures, kLongPictures, kTexts, kMixed };
   using Kinds = std::map<std::u16string, Kind>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}

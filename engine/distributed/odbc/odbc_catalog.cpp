@@ -172,9 +172,10 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   for (CatalogColumn& column : columns) {
     if (!column.foreign) continue;
     const Kind kind = kinds.at(column.name);
-    const XoType type = kind == Kind::kNumbers    ? SQL_DOUBLE
-                        : kind == Kind::kPictures ? SQL_VARBINARY
-                                                  : SQL_VARCHAR;
+    const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
+                        : kind == Kind::kPictures     ? SQL_VARBINARY
+                        : kind == Kind::kLongPictures ? SQL_LONGVARBINARY
+                                                      : SQL_VARCHAR;
     column.foreign = type == SQL_VARCHAR;
     const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
     column.type = found.type;

@@ -645,6 +645,10 @@ TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre
   connection->execute("DELETE FROM photo");
   connection->execute("INSERT INTO photo SELECT * FROM copy");
   EXPECT_EQ(rows("SELECT picture FROM photo WHERE id = 2"), pictures);
+  servers().execute("lite", {"UPDATE copy SET picture = zeroblob(70000) WHERE id = 2"});
+  EXPECT_THAT(rows("SELECT picture FROM copy WHERE id = 2"),
+              testing::ElementsAre(testing::SizeIs(testing::Gt(70000))));
+  servers().execute("lite", {"UPDATE copy SET picture = x'4100ff' WHERE id = 2"});
   connection->execute("UPDATE copy SET picture = 'none' WHERE id = 1");
   EXPECT_THAT(rows("SELECT picture FROM copy WHERE id < 3 ORDER BY id"),
               testing::ElementsAre("none", "X'4100FF'"));
