@@ -102,7 +102,9 @@ void compareAsNumbers(const Validation& v, const SqlCond& cond) {
     }
     if (isOrder && isMixed(column)) {
       if (side->holds(SqlValType::kLiteral)) refuseTextOfNumber(side->value->value);
-      if (isPlain(*side) && isMixed(*side->column())) failForOrder(column);
+      const SqlStmtNode* const query = side->query();
+      const SqlValExp& given = query && query->isQuery() ? *query->selectList.front() : *side;
+      if (isPlain(given) && isMixed(*given.column())) failForOrder(column);
     }
     // An integer has one text. It may have more digits than a DOUBLE, as keys do.
     const XoType type = side->resultType.code;
@@ -118,6 +120,13 @@ void compareAsNumbers(const Validation& v, const SqlCond& cond) {
 void refuseExtremeOfMixed(const SqlValExp& exp) {
   const SqlColNode* const column = exp.column();
   if (exp.setFunctions & (kSetMin | kSetMax) && column && isMixed(*column)) failForOrder(*column);
+}
+
+bool givesLooseText(const SqlValExp& exp) {
+  if (std::ranges::any_of(resultsOfChoice(exp), [](auto* each) { return givesLooseText(*each); }))
+    return true;
+  const SqlColNode* const column = exp.column();
+  return column && isText(column->type.code) && (takesAnything(*column) || isMixed(*column));
 }
 
 // Pictures can be texts, too.

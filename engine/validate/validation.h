@@ -132,6 +132,8 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 void compareAsNumbers(const Validation& v, const SqlCond& cond);
 // MIN and MAX, for which the same holds, but nothing tells what is meant.
 void refuseExtremeOfMixed(const SqlValExp& exp);
+// Whether the value may come from such a column that is a text. Beside an INTEGER, 12.5 is no 12.
+bool givesLooseText(const SqlValExp& exp);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);

@@ -605,6 +605,12 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                                          {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
                                          {"x > 'm'", {"4"}}})
     EXPECT_EQ(rows("SELECT id FROM t WHERE " + std::string(condition)), found) << condition;
+  EXPECT_THAT(errorOf("SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)"),
+              testing::HasSubstr("no common order"));
+  EXPECT_THAT(rows("SELECT x / 2, CASE WHEN id = 1 THEN x / 2 ELSE 0 END FROM t WHERE x < 100"),
+              testing::ElementsAre("47.5|47.5", "2.5|0", "3.5|0"));
+  EXPECT_THAT(rows("SELECT SUM(CASE WHEN x > 0 THEN x ELSE 0 END) FROM halves"),
+              testing::ElementsAre("7.5"));
   connection->execute("DELETE FROM t WHERE x > 100");
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8"));
   support::Statement below(*connection, "SELECT id FROM t WHERE x < ?");
