@@ -58,17 +58,17 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
 // SQLite makes 0 of 7 / 10, but 0.7 of 7.0 / 10.0.
 Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
   constexpr double kMost = 9007199254740992;  // beyond it a DOUBLE lacks some integers
+  const XoType type = column.type.code;
   Arena arena;
   Value number;
-  if (!value.isLiteral() || !isText(value.type) || !isFloating(column.type.code) ||
-      convertForStoring(value, SQL_DOUBLE, arena, number) != Conversion::Done)
+  if (!value.isLiteral() || !isText(value.type) || !(isFloating(type) || type == SQL_BIGINT) ||
+      convertForStoring(value, type, arena, number) != Conversion::Done)
     return value;
-  const double x = number.floating();
-  const Value plain = std::abs(x) <= kMost && std::trunc(x) == x
-                          ? Value::ofInteger(static_cast<int64_t>(x), SQL_BIGINT)
-                          : number;
+  const double x = isFloating(type) ? number.floating() : 0;
+  if (isFloating(type) && std::abs(x) <= kMost && std::trunc(x) == x)
+    number = Value::ofInteger(static_cast<int64_t>(x), SQL_BIGINT);
   const auto textOf = [&](const Value& each) { return convert(each, SQL_VARCHAR, arena).text(); };
-  return std::isfinite(x) && textOf(plain) == textOf(value) ? plain : value;
+  return std::isfinite(x) && textOf(number) == textOf(value) ? number : value;
 }
 
 }  // namespace

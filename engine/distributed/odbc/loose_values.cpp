@@ -8,26 +8,27 @@ namespace {
 
 using Name = LooseValues::Name;
 
-// The kind of a value is 0 for a number that a DOUBLE holds, 1 for a longer one, 2 for a text, 3
-// for binary data, as a picture, and 4 for what no VARBINARY holds. An empty text counts as no
-// value. Of a column these tell the lowest and the highest, as 02 for numbers and texts. SQLite
-// sorts values by their kinds, so an index finds them.
+// The kind of a value is 0 for a fraction, 1 for an integer, 2 for one that a DOUBLE can't hold, 3
+// for a text, 4 for binary data, as a picture, and 5 for what no VARBINARY holds. An empty text
+// counts as no value. Of a column these tell the lowest and the highest, as 03 for numbers and
+// texts. SQLite sorts values by their kinds, so an index finds them.
 //
 // $t is the table, and $x the column.
 constexpr std::string_view kSeekKinds =
     "CASE WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' "
     "OR ($x > 9007199254740992 AND typeof($x) = 'integer') "
     "OR ($x < -9007199254740992 AND typeof($x) = 'integer')) THEN "
-    "CASE WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x > '') THEN '01' "
-    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '02' "
-    "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '22' "
-    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '23' "
-    "ELSE 33 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
+    "CASE WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x > '') "
+    "THEN (NOT EXISTS (SELECT 1 FROM $t WHERE typeof($x) = 'real')) || '2' "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '03' "
+    "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '33' "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '34' "
+    "ELSE 44 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '00' END";
 constexpr std::string_view kKindOfValue =
-    "CASE WHEN typeof($x) = 'blob' THEN 3 + (length($x) > 65535) WHEN $x > '' THEN 2 WHEN "
-    "typeof($x) = 'integer' "
-    "THEN $x NOT BETWEEN -9007199254740992 AND 9007199254740992 WHEN $x < '' THEN 0 END";
+    "CASE WHEN typeof($x) = 'blob' THEN 4 + (length($x) > 65535) WHEN $x > '' THEN 3 "
+    "WHEN typeof($x) = 'integer' "
+    "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN $x < '' THEN 0 END";
 
 std::u16string filledIn(std::string_view pattern, Name table, Name column) {
   std::u16string text;
@@ -42,9 +43,11 @@ std::u16string filledIn(std::string_view pattern, Name table, Name column) {
 
 LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
-  if (range == u"00") return kNumbers;
-  if (range.front() >= u'3') return range.back() == u'3' ? kPictures : kLongPictures;
-  return range.back() > u'1' && range != u"22" ? kMixed : kTexts;
+  const char16_t lowest = range.front(), highest = range.back();
+  if (highest < u'2') return kNumbers;
+  if (highest == u'2') return lowest > u'0' ? kIntegers : kTexts;
+  if (lowest > u'3') return highest == u'4' ? kPictures : kLongPictures;
+  return range == u"33" ? kTexts : kMixed;
 }
 
 }  // namespace
@@ -103,7 +106,7 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
     // An index can only help to seek, which else reads the table twice for each column.
     constexpr size_t kFewColumns = 8;
     const Answers answers = known.isView || columns.size() > kFewColumns
-                                ? answersByReading(table, std::move(columns), known.isView)
+                                ? answersByReading(table, columns)
                                 : answersBySeeking(table, columns);
     for (const auto& [column, range] : answers) {
       Finding& finding = known.columns[column];
@@ -140,24 +143,15 @@ LooseValues::Answers LooseValues::answersBySeeking(Name table, const Names& colu
   return answers;
 }
 
-// To compute a view may take long, so its first row counts if that tells enough.
-LooseValues::Answers LooseValues::answersByReading(Name table, Names columns, bool isView) {
-  Answers answers;
-  for (const bool isWhole : {false, true}) {
-    if (columns.empty()) break;
-    if (!isWhole && !isView) continue;
-    std::u16string query;
-    for (Name column : columns) {
-      const std::u16string kind = filledIn(kKindOfValue, table, column);
-      query += query.empty() ? u"SELECT " : u", ";
-      query += isWhole ? u"MIN(" + kind + u") || MAX(" + kind + u")" : kind + u" || " + kind;
-    }
-    query += u" FROM " + quotedForDatabase(table) + (isWhole ? u"" : u" LIMIT 1");
-    const std::vector<TextRow> rows = session_.rowsOf(query);
-    int number = 0;
-    for (Name column : columns) answers[column] = rows.empty() ? u"" : rows[0].text(++number);
-    std::erase_if(columns, [&](Name column) { return answers[column] == u"22"; });
+LooseValues::Answers LooseValues::answersByReading(Name table, const Names& columns) {
+  std::u16string query;
+  for (Name column : columns) {
+    const std::u16string kind = filledIn(kKindOfValue, table, column);
+    query += (query.empty() ? u"SELECT MIN(" : u", MIN(") + kind + u") || MAX(" + kind + u")";
   }
+  const TextRow row = session_.rowsOf(query + u" FROM " + quotedForDatabase(table)).at(0);
+  Answers answers;
+  for (Name column : columns) answers[column] = row.text(answers.size() + 1);
   return answers;
 }
 

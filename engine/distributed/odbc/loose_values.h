@@ -16,15 +16,15 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
-  enum class Kind { kNumbers, kPictures, kLongPictures, kTexts, kMixed };
+  enum class Kind { kNumbers, kIntegers, kPictures, kLongPictures, kTexts, kMixed };
   using Kinds = std::map<std::u16string, Kind>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95, and a picture
-  // would come as X'4142'. Integers that a DOUBLE can't hold count as texts. Until a column has had
-  // values, it is what `columns` says.
+  // would come as X'4142'. kIntegers has some that a DOUBLE can't hold, and beside a fraction these
+  // count as texts. Until a column has had values, it is what `columns` says.
   Kinds kindsOf(Name table, const Kinds& columns);
   // Whether that has another answer by now. To read a large table after each change would take
   // long, and so would computing a view. There only the columns in `uses` are looked at, and those
@@ -56,7 +56,7 @@ class LooseValues {
   bool examine(Name table, Table& known, Names columns);
   bool hasManyRows(Name table);
   Answers answersBySeeking(Name table, const Names& columns);
-  Answers answersByReading(Name table, Names columns, bool isView);
+  Answers answersByReading(Name table, const Names& columns);
   std::u16string stateOfData();
 
   OdbcSession& session_;

@@ -173,6 +173,7 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
     if (!column.foreign) continue;
     const Kind kind = kinds.at(column.name);
     const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
+                        : kind == Kind::kIntegers     ? SQL_BIGINT
                         : kind == Kind::kPictures     ? SQL_VARBINARY
                         : kind == Kind::kLongPictures ? SQL_LONGVARBINARY
                                                       : SQL_VARCHAR;

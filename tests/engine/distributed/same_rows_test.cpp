@@ -564,6 +564,7 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   servers().execute("lite",
                     {"CREATE TABLE t (x MONEY)", "CREATE VIEW v AS SELECT x + 0 AS x FROM t",
                      "CREATE VIEW texts AS SELECT x || '' AS x FROM t",
+                     "CREATE VIEW mixed AS SELECT IFNULL(x, 'NA') AS x FROM t ORDER BY x",
                      "CREATE TABLE wide (x, a, b, c, d, e, f, g, h)",
                      "INSERT INTO wide (x, h) VALUES (95, 'NA'), (1000, 7)"});
   connect(servers().sections());
@@ -585,13 +586,35 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
   EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("no common order"));
+  connection->execute("INSERT INTO t VALUES (NULL)");
+  EXPECT_THAT(errorOf("SELECT MAX(x) FROM mixed"), testing::HasSubstr("no common order"));
+}
+
+TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
+  servers().execute("lite",
+                    {"CREATE TABLE post (id, answers)",
+                     "INSERT INTO post VALUES (999999999999999998, NULL), "
+                     "(1000000000000000001, 999999999999999998), (1000000000000000002, 7)"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT MAX(id) FROM post"), testing::ElementsAre("1000000000000000002"));
+  EXPECT_THAT(rows("SELECT answers FROM post WHERE id > 1000000000000000001"),
+              testing::ElementsAre("7"));
+  EXPECT_THAT(rows("SELECT a.id FROM post a, post q WHERE a.answers = q.id"),
+              testing::ElementsAre("1000000000000000001"));
+  // As PHP gives a number.
+  connection->execute("INSERT INTO post VALUES ('1000000000000000003', '1.50')");
+  EXPECT_THAT(rows("SELECT MAX(id) FROM post"), testing::ElementsAre("1000000000000000003"));
+  connection->execute("DELETE FROM post WHERE id < 1000000000000000002");
+  EXPECT_THAT(rows("SELECT id, answers FROM post ORDER BY id"),
+              testing::ElementsAre("1000000000000000002|7", "1000000000000000003|1.50"));
 }
 
 TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
   servers().execute("lite",
                     {"CREATE TABLE t (id INTEGER, x, most REAL)",
                      "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
-                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90)"});
+                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90)",
+                     "CREATE TABLE halves (x)", "INSERT INTO halves VALUES (2.5), (5), ('n/a')"});
   connect(servers().sections());
   support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
   above.bind(0, "100", LFDS_TYPE_INTEGER);
