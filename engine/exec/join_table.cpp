@@ -54,8 +54,9 @@ std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResul
 
 int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
   const SqlColNode* column = exp.column();
-  const bool plain =
-      column && !exp.negated && !column->isCorrelated() && column->arrayIndex == kNotSet;
+  const bool plain = column && !exp.negated && !column->isCorrelated() &&
+                     column->arrayIndex == kNotSet &&
+                     column->reading != ColumnReading::kNumberOfText;
   return plain ? table.slotOf(*column) : RowLayout::kNoSlot;
 }
 

@@ -127,7 +127,9 @@ class ExpressionValidator {
     }
     keepsTexts_ = keptTexts;
     for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
-    for (const SqlCond* cond : conditions) compareAsNumbers(v_, *cond);
+    const bool isOfGroup =
+        !scope_.stmt.groupBy.empty() && place_ != Place::kWhere && place_ != Place::kOn;
+    for (SqlCond* cond : conditions) compareAsNumbers(v_, *cond, isOfGroup);
     shareComparisonTypes(groups);
   }
 
@@ -199,10 +201,19 @@ class ExpressionValidator {
   }
 
   void caseExpression(SqlValExp& exp, Within within) {
-    const SqlCase& node = *exp.caseExp;
+    SqlCase& node = *exp.caseExp;
     rules_.caseExpression.raise(SqlExpType::kCase);
     const bool wasInCase = std::exchange(inCase_, true);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
+    if (node.operand && mixedColumnIn(*node.operand)) {
+      // Of CASE x WHEN 'n/a' ... WHEN 12.50, the second wants the number.
+      for (SqlCaseWhen* when : node.whens) {
+        SqlValExp* const match = std::exchange(when->match, nullptr);
+        when->condition = makeLogicExpression(
+            v_.tree, makeCondition(v_.tree, kOpEqual, copyTree(v_.tree, node.operand), match));
+      }
+      node.operand = nullptr;
+    }
     for (SqlCaseWhen* when : node.whens) {
       when->match ? expression(*when->match, Within::kCallOrCase)
                   : condition(when->condition, Within::kCallOrCase);

@@ -1,5 +1,6 @@
 // SQLite's columns without a clear type hold values of all types. Here a reference to one asks for
 // the reading that its place needs, and what has no sound one is refused.
+#include "engine/tree/copy.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
@@ -58,9 +59,8 @@ bool isCopied(const SqlStmtNode& query, const SqlValExp& item, const SqlColNode&
 
 // As a text, 1000 would be stored as '1000', which SQLite doesn't find by 1000.
 void refuseMixed(const SqlValExp& given) {
-  for (const SqlValExp* result : resultsOfChoice(given)) refuseMixed(*result);
-  const SqlColNode* const column = given.column();
-  if (!column || !isMixed(*column) || given.setFunctions & (kSetCount | kSetCountAll)) return;
+  const SqlColNode* const column = mixedColumnIn(given);
+  if (!column) return;
   addErrorWithState("HYC00",
                     formatted("Column <%ls> holds numbers and texts, and the statement would store "
                               "texts of both. Select it without DISTINCT, GROUP BY, UNION or "
@@ -70,6 +70,15 @@ void refuseMixed(const SqlValExp& given) {
 }
 
 }  // namespace
+
+const SqlColNode* mixedColumnIn(const SqlValExp& exp) {
+  if (!isText(exp.resultType.code)) return nullptr;
+  const SqlStmtNode* const query = exp.query();
+  if (query && query->isQuery()) return mixedColumnIn(*query->selectList.front());
+  for (const SqlValExp* result : resultsOfChoice(exp))
+    if (const SqlColNode* const found = mixedColumnIn(*result)) return found;
+  return exp.column() && isMixed(*exp.column()) ? exp.column() : nullptr;
+}
 
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
   SqlValExp& item = *query.selectList[place];
@@ -82,14 +91,15 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
   readAs(v, item, ColumnReading::kAsStored);
 }
 
-void compareAsNumbers(const Validation& v, const SqlCond& cond) {
+void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   if (!isOrder && !(cond.op & kOpEqual)) return;
   const auto isLooseText = [](const SqlValExp* side) {
-    return isPlain(*side) && isText(side->column()->type.code) &&
+    return (isPlain(*side) || side->evalClass == EvalClass::kOuterColumn) &&
+           isText(side->column()->type.code) &&
            (takesAnything(*side->column()) || isMixed(*side->column()));
   };
-  SqlValExp* const loose = isLooseText(cond.left) ? cond.left : cond.right;
+  SqlValExp*& loose = isLooseText(cond.left) ? cond.left : cond.right;
   if (!isLooseText(loose)) return;
   const SqlColNode& column = *loose->column();
   bool isBesideNumbers = true;
@@ -102,24 +112,27 @@ void compareAsNumbers(const Validation& v, const SqlCond& cond) {
     }
     if (isOrder && isMixed(column)) {
       if (side->holds(SqlValType::kLiteral)) refuseTextOfNumber(side->value->value);
-      const SqlStmtNode* const query = side->query();
-      const SqlValExp& given = query && query->isQuery() ? *query->selectList.front() : *side;
-      if (isPlain(given) && isMixed(*given.column())) failForOrder(column);
+      if (mixedColumnIn(*side)) failForOrder(column);
     }
     // An integer has one text. It may have more digits than a DOUBLE, as keys do.
     const XoType type = side->resultType.code;
     isBesideNumbers &= isNumber(type) && (isOrder || !isInteger(type));
   }
   if (!isBesideNumbers) return;
-  if (takesAnything(column)) return readAs(v, *loose, ColumnReading::kNumber);
-  // Of what a query in FROM gives, the engine finds the numbers itself.
+  // The texts of an IN list share the operand.
+  loose = copyTree(v.tree, loose);
+  if (takesAnything(column) && !isOfGroup && !column.isCorrelated())
+    return readAs(v, *loose, ColumnReading::kNumber);
+  // A group has only the columns that it was made by, and a query in FROM those that it selects.
+  loose->column()->reading = ColumnReading::kNumberOfText;
   loose->column()->type = kNumber;
   generateValueType(v.tree, *loose);
 }
 
 void refuseExtremeOfMixed(const SqlValExp& exp) {
-  const SqlColNode* const column = exp.column();
-  if (exp.setFunctions & (kSetMin | kSetMax) && column && isMixed(*column)) failForOrder(*column);
+  const SqlColNode* const column =
+      exp.setFunctions & (kSetMin | kSetMax) ? mixedColumnIn(exp) : nullptr;
+  if (column) failForOrder(*column);
 }
 
 bool givesLooseText(const SqlValExp& exp) {

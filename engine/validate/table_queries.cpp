@@ -39,9 +39,11 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     column->type = item->describedType();
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
-    const uint32_t flags = kComparisonFlags | kColumnIsMixed;
     column->operatorSupport =
-        kOpEqual | (item->column() ? item->column()->operatorSupport & flags : 0);
+        kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
+    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
+      if (mixedColumnIn(*member->selectList[item->selectPosition]))
+        column->operatorSupport |= kColumnIsMixed;
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

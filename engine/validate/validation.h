@@ -127,9 +127,11 @@ void takeAsNumber(const Validation& v, SqlValExp& exp);
 // For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
 // columns without a clear type go into another as they are stored.
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
+// The column that `exp` gives numbers and texts of, perhaps by a CASE or a subquery; or null.
+const SqlColNode* mixedColumnIn(const SqlValExp& exp);
 // A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
-// would be more.
-void compareAsNumbers(const Validation& v, const SqlCond& cond);
+// would be more. `isOfGroup` if the condition is tested once for each group.
+void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
 // MIN and MAX, for which the same holds, but nothing tells what is meant.
 void refuseExtremeOfMixed(const SqlValExp& exp);
 // Whether the value may come from such a column that is a text. Beside an INTEGER, 12.5 is no 12.

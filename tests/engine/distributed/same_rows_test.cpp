@@ -512,8 +512,11 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   connection->execute("UPDATE copy SET value = NULL, name = value");
   connection->execute("UPDATE copy SET value = name");
   EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given);
-  EXPECT_THAT(errorOf("INSERT INTO copy SELECT DISTINCT * FROM t"),
-              testing::HasSubstr("<value> holds numbers and texts"));
+  for (const char* query : {"SELECT DISTINCT * FROM t",
+                            "SELECT * FROM (SELECT id, 'a' AS value, name FROM t "
+                            "UNION ALL SELECT * FROM t)"})
+    EXPECT_THAT(errorOf("INSERT INTO copy " + std::string(query)),
+                testing::HasSubstr("<value> holds numbers and texts"));
   for (const char* change : {"INSERT INTO pictures SELECT value FROM t WHERE id = 4",
                              "UPDATE pictures SET picture = (SELECT value FROM t WHERE id = 4)"}) {
     connection->execute(change);
@@ -613,29 +616,44 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   servers().execute("lite",
                     {"CREATE TABLE t (id INTEGER, x, most REAL)",
                      "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
-                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90)",
+                     "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90), (9, '150 kg', 90)",
                      "CREATE TABLE halves (x)", "INSERT INTO halves VALUES (2.5), (5), ('n/a')"});
   connect(servers().sections());
   support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
   above.bind(0, "100", LFDS_TYPE_INTEGER);
   above.execute();
   EXPECT_THAT(above.rows(), testing::ElementsAre("2", "5"));
-  for (const auto& [condition, found] : {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
-                                         {"100 < x", {"2", "5"}},
-                                         {"x BETWEEN 6 AND 100", {"1", "7"}},
-                                         {"x < 7", {"3"}},
-                                         {"x > most", {"1", "2"}},
-                                         {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
-                                         {"x > 'm'", {"4"}}})
-    EXPECT_EQ(rows("SELECT id FROM t WHERE " + std::string(condition)), found) << condition;
-  EXPECT_THAT(errorOf("SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)"),
-              testing::HasSubstr("no common order"));
+  for (const auto& [condition, found] :
+       {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
+        {"100 < x", {"2", "5"}},
+        {"x BETWEEN 6 AND 100", {"1", "7"}},
+        {"x < 7", {"3"}},
+        {"x > most", {"1", "2"}},
+        {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
+        {"EXISTS (SELECT 1 FROM t low WHERE low.id = 1 AND low.most < d.x)", {"1", "2", "5"}},
+        {"CASE x WHEN 7.0 THEN 1 WHEN 'n/a' THEN 1 END = 1", {"4", "7"}},
+        {"x > 'm'", {"4"}}}) {
+    for (const char* source :
+         {"t", "(SELECT DISTINCT * FROM t)",
+          "(SELECT id, CASE WHEN id > 0 THEN x END AS x, most FROM t)",
+          "(SELECT id, 'none' AS x, most FROM t WHERE id < 0 UNION ALL SELECT * FROM t)"})
+      EXPECT_EQ(rows("SELECT id FROM " + std::string(source) + " d WHERE " + condition), found)
+          << condition << " in " << source;
+  }
+  EXPECT_THAT(rows("SELECT x, CASE WHEN x > 500 THEN 'most' END FROM t GROUP BY x HAVING x > 100"),
+              testing::ElementsAre("1000|most", "150|NULL"));
+  EXPECT_THAT(
+      rows("SELECT MAX(number) FROM (SELECT most, COUNT(x) AS number FROM t GROUP BY most)"),
+      testing::ElementsAre("7"));
+  for (const char* query : {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t",
+                            "SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)"})
+    EXPECT_THAT(errorOf(query), testing::HasSubstr("no common order")) << query;
   EXPECT_THAT(rows("SELECT x / 2, CASE WHEN id = 1 THEN x / 2 ELSE 0 END FROM t WHERE x < 100"),
               testing::ElementsAre("47.5|47.5", "2.5|0", "3.5|0"));
   EXPECT_THAT(rows("SELECT SUM(CASE WHEN x > 0 THEN x ELSE 0 END) FROM halves"),
               testing::ElementsAre("7.5"));
   connection->execute("DELETE FROM t WHERE x > 100");
-  EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8"));
+  EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
   support::Statement below(*connection, "SELECT id FROM t WHERE x < ?");
   // As PHP gives a number.
   EXPECT_THAT([&] { below.bind(0, "100", LFDS_TYPE_VARCHAR); },
