@@ -312,7 +312,7 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
     const bool isEnum = operand.column()->operatorSupport & kColumnIsEnum;
     const uint32_t op = isEnum ? cond.op & ~kOpNot : cond.op;
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
-           (op == kOpEqual || op == kOpIn) && isConstant(cond.right);
+           (op == kOpEqual || op == kOpIn) && (isConstant(cond.right) || rangeOf(cond));
   }
   if (!ownColumn || !isTranslated(operand.column())) return isWritten(operand);
 

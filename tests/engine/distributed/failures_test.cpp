@@ -169,6 +169,9 @@ TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
     const std::string update = "UPDATE " + name + ".t SET k = k + 1 WHERE ";
     EXPECT_EQ(connection->execute(update + "hue = 'red'"), 2);
     EXPECT_EQ(connection->execute(update + "hue = 'blue' OR id IN ('" + id + "1', 'other')"), 1);
+    EXPECT_EQ(connection->execute(update + "hue IN (SELECT hue FROM " + name +
+                                  ".t WHERE UCASE(hue) = 'GREEN')"),
+              1);
     support::Statement remove(*connection, "DELETE FROM " + name + ".t WHERE id = ?");
     remove.bind(0, id + "2");
     remove.execute();
