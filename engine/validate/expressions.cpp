@@ -194,7 +194,9 @@ class ExpressionValidator {
       const bool joinsTexts = !movesDate && link->type == SqlExpType::kAdd &&
                               isText(link->left->resultType.code) &&
                               isText(link->right->resultType.code);
-      if (!joinsTexts)
+      if (joinsTexts)
+        refuseJoinOfMixed(*link->left, *link->right);
+      else
         for (SqlValExp* operand : {link->left, link->right}) takeAsNumber(v_, *operand);
       finish(*link);
     }

@@ -41,12 +41,14 @@ bool isPlain(const SqlValExp& exp) {
   return exp.evalClass == EvalClass::kColumn && !exp.setFunctions && !exp.negated;
 }
 
-[[noreturn]] void failForOrder(const SqlColNode& column) {
-  addErrorWithState("HYC00",
-                    formatted("Column <%ls> holds numbers and texts, which have no common order. "
-                              "Use a CAST of it to DOUBLE or VARCHAR(100).",
-                              column.name));
+[[noreturn]] void failForMixed(const SqlColNode& column, const char* consequence) {
+  addErrorWithState("HYC00", formatted("Column <%ls> holds numbers and texts, %s. "
+                                       "Use a CAST of it to DOUBLE or VARCHAR(100).",
+                                       column.name, consequence));
   throw Failure{};
+}
+[[noreturn]] void failForOrder(const SqlColNode& column) {
+  failForMixed(column, "which have no common order");
 }
 
 // Whether it can be stored as it is in `target`, which nothing but the column itself decides.
@@ -133,6 +135,11 @@ void refuseExtremeOfMixed(const SqlValExp& exp) {
   const SqlColNode* const column =
       exp.setFunctions & (kSetMin | kSetMax) ? mixedColumnIn(exp) : nullptr;
   if (column) failForOrder(*column);
+}
+
+void refuseJoinOfMixed(const SqlValExp& left, const SqlValExp& right) {
+  if (isPlain(left) && isMixed(*left.column()) && isPlain(right) && isMixed(*right.column()))
+    failForMixed(*left.column(), "so + could add or join them");
 }
 
 bool givesLooseText(const SqlValExp& exp) {

@@ -162,7 +162,8 @@ SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
   const SqlTypeInfo& right = exp.right->resultType;
   const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
   if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
-  if (isInteger(code) && (givesLooseText(*exp.left) || givesLooseText(*exp.right)))
+  const bool isUnsure = isInteger(code) || (isText(code) && exp.type != SqlExpType::kAdd);
+  if (isUnsure && (givesLooseText(*exp.left) || givesLooseText(*exp.right)))
     return defaultType(tree, SQL_DOUBLE, true);
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
@@ -414,10 +415,12 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {
-  const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
-                           : exp.call    ? typeOfCall(tree, *exp.call)
-                           : exp.caseExp ? typeOfCase(tree, exp)
-                                         : typeOfArithmetic(tree, exp);
+  SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
+                     : exp.call    ? typeOfCall(tree, *exp.call)
+                     : exp.caseExp ? typeOfCase(tree, exp)
+                                   : typeOfArithmetic(tree, exp);
+  if (exp.setFunctions & (kSetSum | kSetAvg) && isText(type.code) && givesLooseText(exp))
+    type = defaultType(tree, SQL_DOUBLE, true);
   exp.operandType = type.code;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
 }

@@ -134,6 +134,8 @@ const SqlColNode* mixedColumnIn(const SqlValExp& exp);
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
 // MIN and MAX, for which the same holds, but nothing tells what is meant.
 void refuseExtremeOfMixed(const SqlValExp& exp);
+// The + of two texts joins them, but of two such columns 100 and 19 would be 10019.
+void refuseJoinOfMixed(const SqlValExp& left, const SqlValExp& right);
 // Whether the value may come from such a column that is a text. Beside an INTEGER, 12.5 is no 12.
 bool givesLooseText(const SqlValExp& exp);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of

@@ -652,6 +652,13 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
               testing::ElementsAre("47.5|47.5", "2.5|0", "3.5|0"));
   EXPECT_THAT(rows("SELECT SUM(CASE WHEN x > 0 THEN x ELSE 0 END) FROM halves"),
               testing::ElementsAre("7.5"));
+  EXPECT_THAT(rows("SELECT SUM(x), AVG(x * x) FROM halves WHERE x > 0"),
+              testing::ElementsAre("7.5|15.625"));
+  EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves"), testing::HasSubstr("'n/a'"));
+  EXPECT_THAT(errorOf("SELECT x + x FROM halves"), testing::HasSubstr("add or join"));
+  EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
+                                "(SELECT x FROM t WHERE x LIKE '7%' OR x LIKE 'n%')"),
+            2);
   connection->execute("DELETE FROM t WHERE x > 100");
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
   support::Statement below(*connection, "SELECT id FROM t WHERE x < ?");
