@@ -655,6 +655,7 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   EXPECT_THAT(rows("SELECT SUM(x), AVG(x * x) FROM halves WHERE x > 0"),
               testing::ElementsAre("7.5|15.625"));
   EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves"), testing::HasSubstr("'n/a'"));
+  EXPECT_THAT(rows("SELECT AVG(x) FROM t WHERE id IN (1, 8)"), testing::ElementsAre("95"));
   EXPECT_THAT(errorOf("SELECT x + x FROM halves"), testing::HasSubstr("add or join"));
   EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
                                 "(SELECT x FROM t WHERE x LIKE '7%' OR x LIKE 'n%')"),
