@@ -27,7 +27,9 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
   std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
-  for (const SqlColNode* column : nodesOf<SqlColNode>(findsRows ? refused->value : nullptr))
+  const bool wantsNumber =
+      findsRows && (refused->value->isArithmetic() || isNumber(refused->column->type.code));
+  for (const SqlColNode* column : nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr))
     if (takesAnything(*column) && isText(column->type.code))
       hint = formatted(" Column <%ls> holds texts, not only numbers.", column->name);
   addErrorWithState(

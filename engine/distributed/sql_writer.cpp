@@ -259,9 +259,10 @@ DatabaseText SqlWriter::insert(const SqlStmtNode& node, size_t rows) {
 bool keepsColumn(const SqlUpdateSet& assignment) {
   const SqlValExp& value = *assignment.value;
   const SqlColNode* source = value.setFunctions || value.negated ? nullptr : value.column();
+  const SqlColNode& target = *assignment.column;
   return source && !source->isCorrelated() &&
-         (source->columnNumber == assignment.column->columnNumber ||
-          (takesAnything(*source) && takesAnything(*assignment.column)));
+         (source->columnNumber == target.columnNumber ||
+          (takesAnything(*source) && (takesAnything(target) || isText(target.type.code))));
 }
 
 DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {

@@ -24,9 +24,9 @@ struct OuterBlock {
   std::vector<std::vector<Value>> keys;  // for each of the group's sent keys, the values
 };
 
-// Whether a column is left as it is, by SET a = a, or one of SQLite's without a clear type gets
-// what another such holds. An application that saves an unchanged row gets the first, so it must do
-// for any type.
+// Whether a column is left as it is, by SET a = a, or gets what one of SQLite's without a clear
+// type holds and has one itself or is a text. An application that saves an unchanged row gets the
+// first, so it must do for any type.
 bool keepsColumn(const SqlUpdateSet& assignment);
 
 class SqlWriter {

@@ -61,6 +61,9 @@ bool isCopied(const SqlStmtNode& query, const SqlValExp& item, const SqlColNode&
 
 // As a text, 1000 would be stored as '1000', which SQLite doesn't find by 1000.
 void refuseMixed(const SqlValExp& given) {
+  // What is chosen beside numbers is stored as it is, too.
+  if (!given.setFunctions)
+    for (const SqlValExp* result : resultsOfChoice(given)) refuseMixed(*result);
   const SqlColNode* const column = mixedColumnIn(given);
   if (!column) return;
   addErrorWithState("HYC00",

@@ -493,7 +493,7 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
   servers().execute(
       "lite", {"CREATE TABLE t (id INTEGER, value, name)", "CREATE TABLE pictures (picture BLOB)",
                "CREATE VIEW seen AS SELECT quote(picture) AS kind FROM pictures",
-               "CREATE TABLE copy (id INTEGER, value, name)",
+               "CREATE TABLE copy (id INTEGER, value, name, note TEXT)",
                "INSERT INTO t VALUES (1, 7, 'a'), (2, 7.0, 'a'), (3, 'it''s', 'a'), "
                "(4, x'00ff', 'a'), (5, 0.1 + 0.2, 'a'), (6, NULL, 'a'), (7, '', 'a')",
                "CREATE VIEW given" + kinds + "t", "CREATE VIEW copied" + kinds + "copy"});
@@ -506,15 +506,19 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
         " WHERE UCASE(name) = 'A' AND (value IS NOT NULL OR id = 6)",
         " WHERE value < 100 OR value = 'it''s' OR id > 3"}) {
     connection->execute("DELETE FROM copy");
-    connection->execute("INSERT INTO copy SELECT t.* FROM t" + std::string(rest));
+    connection->execute("INSERT INTO copy (id, value, name) SELECT t.* FROM t" + std::string(rest));
     EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given) << rest;
   }
   connection->execute("UPDATE copy SET value = NULL, name = value");
   connection->execute("UPDATE copy SET value = name");
   EXPECT_EQ(rows("SELECT kind FROM copied ORDER BY id"), given);
-  for (const char* query : {"SELECT DISTINCT * FROM t",
-                            "SELECT * FROM (SELECT id, 'a' AS value, name FROM t "
-                            "UNION ALL SELECT * FROM t)"})
+  connection->execute("UPDATE copy SET note = value");
+  EXPECT_THAT(rows("SELECT note FROM copy WHERE id < 4 ORDER BY id"),
+              testing::ElementsAre("7", "7.0", "it's"));
+  for (const char* query : {"SELECT DISTINCT t.*, '' FROM t",
+                            "SELECT id, CASE id WHEN 1 THEN 5 ELSE value END, name, '' FROM t",
+                            "SELECT * FROM (SELECT id, 'a' AS value, name, '' FROM t "
+                            "UNION ALL SELECT t.*, '' FROM t)"})
     EXPECT_THAT(errorOf("INSERT INTO copy " + std::string(query)),
                 testing::HasSubstr("<value> holds numbers and texts"));
   for (const char* change : {"INSERT INTO pictures SELECT value FROM t WHERE id = 4",
