@@ -37,6 +37,10 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
   generateValueType(v.tree, exp);
 }
 
+bool isLoose(const SqlColNode& column) {
+  return isText(column.type.code) && (takesAnything(column) || isMixed(column));
+}
+
 bool isPlain(const SqlValExp& exp) {
   return exp.evalClass == EvalClass::kColumn && !exp.setFunctions && !exp.negated;
 }
@@ -49,6 +53,38 @@ bool isPlain(const SqlValExp& exp) {
 }
 [[noreturn]] void failForOrder(const SqlColNode& column) {
   failForMixed(column, "which have no common order");
+}
+
+// For a comparison of `exp`, which may be of the row around a subquery.
+bool isLooseText(const SqlValExp& exp) {
+  return (isPlain(exp) || exp.evalClass == EvalClass::kOuterColumn) && isLoose(*exp.column());
+}
+
+// Whether the comparison of `loose` with `other` is one of numbers. Fails if that is open.
+bool isNumberBeside(const Validation& v, const SqlValExp& loose, SqlValExp& other, bool isOrder) {
+  const SqlColNode& column = *loose.column();
+  if (other.holds(SqlValType::kParam) && (isOrder || isMixed(column))) {
+    freeMarker(v, other.value->param);
+    other.value->param.takesNoDigits = isOrder && isMixed(column);
+    generateValueType(v.tree, other);
+  }
+  if (isOrder && isMixed(column)) {
+    if (other.holds(SqlValType::kLiteral)) refuseTextOfNumber(other.value->value);
+    if (mixedColumnIn(other)) failForOrder(column);
+  }
+  // An integer has one text. It may have more digits than a DOUBLE, as keys do.
+  const XoType type = other.resultType.code;
+  return isNumber(type) && (isOrder || !isInteger(type));
+}
+
+void readNumber(const Validation& v, SqlValExp& loose, bool isOfGroup) {
+  SqlColNode& column = *loose.column();
+  if (takesAnything(column) && !isOfGroup && !column.isCorrelated())
+    return readAs(v, loose, ColumnReading::kNumber);
+  // A group has only the columns that it was made by, and a query in FROM those that it selects.
+  column.reading = ColumnReading::kNumberOfText;
+  column.type = kNumber;
+  generateValueType(v.tree, loose);
 }
 
 // Whether it can be stored as it is in `target`, which nothing but the column itself decides.
@@ -99,39 +135,17 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   if (!isOrder && !(cond.op & kOpEqual)) return;
-  const auto isLooseText = [](const SqlValExp* side) {
-    return (isPlain(*side) || side->evalClass == EvalClass::kOuterColumn) &&
-           isText(side->column()->type.code) &&
-           (takesAnything(*side->column()) || isMixed(*side->column()));
-  };
-  SqlValExp*& loose = isLooseText(cond.left) ? cond.left : cond.right;
-  if (!isLooseText(loose)) return;
-  const SqlColNode& column = *loose->column();
-  bool isBesideNumbers = true;
-  for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
-    if (!side || side == loose) continue;
-    if (side->holds(SqlValType::kParam) && (isOrder || isMixed(column))) {
-      freeMarker(v, side->value->param);
-      side->value->param.takesNoDigits = isOrder && isMixed(column);
-      generateValueType(v.tree, *side);
+  for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
+    if (!*operand || !isLooseText(**operand)) continue;
+    // x BETWEEN a AND b compares x with both, but a only with x.
+    bool isBesideNumbers = true;
+    for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
+      if (other && (other == cond.left) != (*operand == cond.left))
+        isBesideNumbers &= isNumberBeside(v, **operand, *other, isOrder);
     }
-    if (isOrder && isMixed(column)) {
-      if (side->holds(SqlValType::kLiteral)) refuseTextOfNumber(side->value->value);
-      if (mixedColumnIn(*side)) failForOrder(column);
-    }
-    // An integer has one text. It may have more digits than a DOUBLE, as keys do.
-    const XoType type = side->resultType.code;
-    isBesideNumbers &= isNumber(type) && (isOrder || !isInteger(type));
+    // The texts of an IN list share the operand.
+    if (isBesideNumbers) readNumber(v, *(*operand = copyTree(v.tree, *operand)), isOfGroup);
   }
-  if (!isBesideNumbers) return;
-  // The texts of an IN list share the operand.
-  loose = copyTree(v.tree, loose);
-  if (takesAnything(column) && !isOfGroup && !column.isCorrelated())
-    return readAs(v, *loose, ColumnReading::kNumber);
-  // A group has only the columns that it was made by, and a query in FROM those that it selects.
-  loose->column()->reading = ColumnReading::kNumberOfText;
-  loose->column()->type = kNumber;
-  generateValueType(v.tree, *loose);
 }
 
 void refuseExtremeOfMixed(const SqlValExp& exp) {
@@ -148,8 +162,7 @@ void refuseJoinOfMixed(const SqlValExp& left, const SqlValExp& right) {
 bool givesLooseText(const SqlValExp& exp) {
   if (std::ranges::any_of(resultsOfChoice(exp), [](auto* each) { return givesLooseText(*each); }))
     return true;
-  const SqlColNode* const column = exp.column();
-  return column && isText(column->type.code) && (takesAnything(*column) || isMixed(*column));
+  return exp.column() && isLoose(*exp.column());
 }
 
 // Pictures can be texts, too.

@@ -631,6 +631,7 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
        {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
         {"100 < x", {"2", "5"}},
         {"x BETWEEN 6 AND 100", {"1", "7"}},
+        {"120 BETWEEN most AND x", {"2"}},
         {"x < 7", {"3"}},
         {"x > most", {"1", "2"}},
         {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
