@@ -168,7 +168,8 @@ bool givesLooseText(const SqlValExp& exp) {
 // Pictures can be texts, too.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
   const XoType own = item.resultType.code;
-  const bool fits = (isText(own) && isNumber(other.code)) || (isBinary(own) && isText(other.code));
+  const bool fits = (isText(own) && (isNumber(other.code) || isDateTime(other.code))) ||
+                    (isBinary(own) && (isBinary(other.code) || isText(other.code)));
   if (!fits || !isPlain(item) || !takesAnything(*item.column())) return;
   item.column()->type = other;
   generateValueType(v.tree, item);

@@ -26,9 +26,9 @@ constexpr FixedType kFixedTypes[] = {
     {SQL_FLOAT, SQL_DOUBLE, 15},    {SQL_DOUBLE, SQL_DOUBLE, 15},   {SQL_TYPE_DATE, SQL_DATE, 10},
     {SQL_DATE, SQL_DATE, 10},       {SQL_TYPE_TIME, SQL_TIME, 8},   {SQL_TIME, SQL_TIME, 8}};
 
-// SQLite takes any name of a type.
+// SQLite takes any name of a type. Its CREATE TABLE AS makes a NUM of a DATE, too.
 bool isNameOfNumber(std::u16string_view name) {
-  return name.starts_with(u"num") || name.starts_with(u"currency") ||
+  return (name.starts_with(u"num") && name != u"num") || name.starts_with(u"currency") ||
          name.find(u"money") != name.npos;
 }
 

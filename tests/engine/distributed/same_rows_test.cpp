@@ -674,15 +674,21 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                   testing::HasSubstr("'100' can be a number or a text")));
 }
 
-// As an archive is before its first rows.
-TEST_F(Distributed, AnEmptySqliteTableWithoutTypesCanBePartOfAUnion) {
+// As archives are, also before their first rows.
+TEST_F(Distributed, AnSqliteTableWithoutTypesCanBePartOfAUnion) {
   servers().execute(
-      "lite", {"CREATE TABLE movie (title, year, poster)", "CREATE TABLE old (title, year, poster)",
-               "INSERT INTO movie VALUES ('Up', 2009, x'01')"});
+      "lite",
+      {"CREATE TABLE bill (day DATE, total REAL)", "CREATE TABLE kept (day, total)",
+       "CREATE TABLE paid AS SELECT * FROM bill", "INSERT INTO bill VALUES ('2024-02-05', 7)",
+       "INSERT INTO kept VALUES ('2024-01-31', 5)", "CREATE TABLE movie (title, year, poster)",
+       "CREATE TABLE old (title, year, poster)", "INSERT INTO movie VALUES ('Up', 2009, x'01')"});
   connect(servers().sections());
   for (const char* query : {"SELECT * FROM movie UNION ALL SELECT * FROM old",
                             "SELECT * FROM old UNION ALL SELECT * FROM movie"})
     EXPECT_THAT(rows(query), testing::ElementsAre("Up|2009|X'01'")) << query;
+  EXPECT_THAT(rows("SELECT day FROM paid WHERE day > '2024-02-01'"), testing::IsEmpty());
+  EXPECT_THAT(rows("SELECT * FROM paid UNION ALL SELECT * FROM bill UNION ALL SELECT * FROM kept"),
+              testing::ElementsAre("2024-02-05|7", "2024-01-31|5"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
