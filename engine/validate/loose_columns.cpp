@@ -46,9 +46,10 @@ bool isPlain(const SqlValExp& exp) {
 }
 
 [[noreturn]] void failForMixed(const SqlColNode& column, const char* consequence) {
-  addErrorWithState("HYC00", formatted("Column <%ls> holds numbers and texts, %s. "
-                                       "Use a CAST of it to DOUBLE or VARCHAR(100).",
-                                       column.name, consequence));
+  addErrorWithState(
+      "HYC00", formatted("Column <%ls> holds numbers and texts, %s. Use a CAST of it to DOUBLE, "
+                         "with a condition such as %ls > 0, or to VARCHAR(100).",
+                         column.name, consequence, column.name));
   throw Failure{};
 }
 [[noreturn]] void failForOrder(const SqlColNode& column) {
