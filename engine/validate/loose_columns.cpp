@@ -37,8 +37,11 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
   generateValueType(v.tree, exp);
 }
 
-bool isLoose(const SqlColNode& column) {
-  return isText(column.type.code) && (takesAnything(column) || isMixed(column));
+bool isLoose(const SqlColNode& column) { return isText(column.type.code) && takesAnything(column); }
+
+// Rather than of a query in FROM.
+bool isOfDatabase(const SqlColNode& column) {
+  return takesAnything(column) && column.table->location;
 }
 
 bool isPlain(const SqlValExp& exp) {
@@ -80,7 +83,7 @@ bool isNumberBeside(const Validation& v, const SqlValExp& loose, SqlValExp& othe
 
 void readNumber(const Validation& v, SqlValExp& loose, bool isOfGroup) {
   SqlColNode& column = *loose.column();
-  if (takesAnything(column) && !isOfGroup && !column.isCorrelated())
+  if (isOfDatabase(column) && !isOfGroup && !column.isCorrelated())
     return readAs(v, loose, ColumnReading::kNumber);
   // A group has only the columns that it was made by, and a query in FROM those that it selects.
   column.reading = ColumnReading::kNumberOfText;
@@ -90,7 +93,7 @@ void readNumber(const Validation& v, SqlValExp& loose, bool isOfGroup) {
 
 // Whether it can be stored as it is in `target`, which nothing but the column itself decides.
 bool isCopied(const SqlStmtNode& query, const SqlValExp& item, const SqlColNode& target) {
-  return isPlain(item) && takesAnything(*item.column()) && item.column()->table->location &&
+  return isPlain(item) && isOfDatabase(*item.column()) &&
          (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
          !query.distinct && query.groupBy.empty() && !query.having &&
          !hasSetFunction(const_cast<SqlValExpList*>(&query.selectList));
@@ -171,7 +174,7 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   const XoType own = item.resultType.code;
   const bool fits = (isText(own) && (isNumber(other.code) || isDateTime(other.code))) ||
                     (isBinary(own) && (isBinary(other.code) || isText(other.code)));
-  if (!fits || !isPlain(item) || !takesAnything(*item.column())) return;
+  if (!fits || !isPlain(item) || !isOfDatabase(*item.column())) return;
   item.column()->type = other;
   generateValueType(v.tree, item);
 }

@@ -41,9 +41,12 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     // A column compares alike whether or not its table is merged.
     column->operatorSupport =
         kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
-    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
-      if (mixedColumnIn(*member->selectList[item->selectPosition]))
-        column->operatorSupport |= kColumnIsMixed;
+    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion) {
+      const SqlValExp& given = *member->selectList[item->selectPosition];
+      if (isText(given.resultType.code) && givesLooseText(given))
+        column->operatorSupport |= kColumnTakesAnything;
+      if (mixedColumnIn(given)) column->operatorSupport |= kColumnIsMixed;
+    }
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

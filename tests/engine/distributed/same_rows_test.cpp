@@ -621,7 +621,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                     {"CREATE TABLE t (id INTEGER, x, most REAL)",
                      "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
                      "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90), (9, '150 kg', 90)",
-                     "CREATE TABLE halves (x)", "INSERT INTO halves VALUES (2.5), (5), ('n/a')"});
+                     "CREATE TABLE halves (x)", "INSERT INTO halves VALUES (2.5), (5), ('n/a')",
+                     "CREATE TABLE imported (x)", "INSERT INTO imported VALUES ('95'), ('1000')"});
   connect(servers().sections());
   support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
   above.bind(0, "100", LFDS_TYPE_INTEGER);
@@ -650,6 +651,9 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   EXPECT_THAT(
       rows("SELECT MAX(number) FROM (SELECT most, COUNT(x) AS number FROM t GROUP BY most)"),
       testing::ElementsAre("7"));
+  for (const char* source : {"imported", "(SELECT DISTINCT x FROM imported) d"})
+    EXPECT_THAT(rows("SELECT x FROM " + std::string(source) + " WHERE x > 100"),
+                testing::ElementsAre("1000"));
   for (const char* query : {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t",
                             "SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)"})
     EXPECT_THAT(errorOf(query), testing::HasSubstr("no common order")) << query;
