@@ -145,7 +145,7 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
 // with the texts beside it.
 void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
-  const bool isNumber = reference.reading >= ColumnReading::kNumber;
+  const bool isNumber = column.reading == ColumnReading::kNumber;
   if (!isNumber && !(column.operatorSupport & kColumnIsMixed)) return formatColumn(reference);
   const size_t start = out_.text.size();
   formatColumn(reference);

@@ -1,8 +1,6 @@
 // The comparison rules, and the LIKE that providers may borrow.
 #include "engine/eval/comparison.h"
 
-#include <cmath>
-
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/tree/like.h"
@@ -166,14 +164,6 @@ Value asUsualText(const Value& text, XoType type, Arena& arena) {
                         : convertForStoring(text, isFloating(type) ? type : SQL_DECIMAL, arena,
                                             value) == Conversion::Done;
   return says && makeComparable(value, text.type, arena) ? value : text;
-}
-
-Value numberIn(const Value& text, Arena& arena) {
-  Value number;
-  const bool says = !text.isNull() &&
-                    convertForStoring(text, SQL_DOUBLE, arena, number) == Conversion::Done &&
-                    std::isfinite(number.floating());
-  return says ? number : Value::null(SQL_DOUBLE);
 }
 
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {

@@ -45,9 +45,6 @@ bool readsTexts(const SqlCond& condition);
 // there. Any other text comes back as it is.
 Value asUsualText(const Value& text, XoType type, Arena& arena);
 
-// The number that a text says as a whole, and NULL for any other text.
-Value numberIn(const Value& text, Arena& arena);
-
 // `value`, which is that of `expression`, on its way to the type `wanted`. A number that stands in
 // the statement becomes a decimal or a text from the digits that were written, of which its DOUBLE
 // may have lost some. Anything else comes back as it is.

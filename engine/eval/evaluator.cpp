@@ -265,10 +265,7 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
 }
 
 Value Evaluator::readLeaf(const SqlValNode& leaf, const SqlRow* row) {
-  if (leaf.type == SqlValType::kColumn) {
-    const Value value = readColumn(*leaf.column, row);
-    return leaf.column->reading == ColumnReading::kNumberOfText ? numberIn(value, scratch_) : value;
-  }
+  if (leaf.type == SqlValType::kColumn) return readColumn(*leaf.column, row);
   if (leaf.type == SqlValType::kQuery) return readSubquery(*leaf.query, row);
   if (leaf.value.isEmpty()) fail(Message::ParameterNotSet, leaf.param.number + 1);
   return leaf.value;

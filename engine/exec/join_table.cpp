@@ -54,9 +54,8 @@ std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResul
 
 int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
   const SqlColNode* column = exp.column();
-  const bool plain = column && !exp.negated && !column->isCorrelated() &&
-                     column->arrayIndex == kNotSet &&
-                     column->reading != ColumnReading::kNumberOfText;
+  const bool plain =
+      column && !exp.negated && !column->isCorrelated() && column->arrayIndex == kNotSet;
   return plain ? table.slotOf(*column) : RowLayout::kNoSlot;
 }
 

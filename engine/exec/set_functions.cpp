@@ -161,16 +161,6 @@ struct SetFunctions::Function {
   [[gnu::noinline]] void takeConverted(char* state, Value value, Arena& memory,
                                        Arena& scratch) const {
     const Arena::Scope scope(scratch);
-    if (isSum() && type == SQL_DOUBLE && isText(value.type)) {
-      // So comes what SQLite holds in a column without a clear type. 12,50 is not 12.
-      const Value text = value;
-      value = numberIn(text, scratch);
-      if (value.isNull() && displayText(text).empty()) return;
-      if (value.isNull()) {
-        recordText(text, type);
-        throw Failure{};
-      }
-    }
     if (!encodeAlike(value.type, type)) value = convert(value, type, scratch);
     if (isSum() && type == XO_TYPE_ANY) return add(stateAt<OpenTotal>(state), value, scratch);
     take(state, value, memory);

@@ -88,9 +88,8 @@ inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsMixed = 0x400000;  // numbers, or pictures, and texts
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
-// stored, whatever its type, or its number, which a text such as N/A hasn't. The last is the same,
-// but the engine finds it in the column's text.
-enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber, kNumberOfText };
+// stored, whatever its type, or its number, which a text such as N/A hasn't.
+enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.

@@ -161,13 +161,13 @@ class ExpressionValidator {
     }
     inSetFunction_ = wasInSetFunction;
     if (exp.evalClass == EvalClass::kUnknown) finish(exp);
-    refuseExtremeOfMixed(exp);
   }
 
  private:
   void finish(SqlValExp& exp) {
     generateValueType(v_.tree, exp);
     setValueExpressionClass(exp);
+    if (v_.connection.distribution) requireClearOperands(exp);
   }
 
   void checkSetFunction(const SqlValExp& exp, Within within) const {
@@ -194,28 +194,17 @@ class ExpressionValidator {
       const bool joinsTexts = !movesDate && link->type == SqlExpType::kAdd &&
                               isText(link->left->resultType.code) &&
                               isText(link->right->resultType.code);
-      if (joinsTexts)
-        refuseJoinOfMixed(*link->left, *link->right);
-      else
+      if (!joinsTexts)
         for (SqlValExp* operand : {link->left, link->right}) takeAsNumber(v_, *operand);
       finish(*link);
     }
   }
 
   void caseExpression(SqlValExp& exp, Within within) {
-    SqlCase& node = *exp.caseExp;
+    const SqlCase& node = *exp.caseExp;
     rules_.caseExpression.raise(SqlExpType::kCase);
     const bool wasInCase = std::exchange(inCase_, true);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
-    if (node.operand && mixedColumnIn(*node.operand)) {
-      // Of CASE x WHEN 'n/a' ... WHEN 12.50, the second wants the number.
-      for (SqlCaseWhen* when : node.whens) {
-        SqlValExp* const match = std::exchange(when->match, nullptr);
-        when->condition = makeLogicExpression(
-            v_.tree, makeCondition(v_.tree, kOpEqual, copyTree(v_.tree, node.operand), match));
-      }
-      node.operand = nullptr;
-    }
     for (SqlCaseWhen* when : node.whens) {
       when->match ? expression(*when->match, Within::kCallOrCase)
                   : condition(when->condition, Within::kCallOrCase);

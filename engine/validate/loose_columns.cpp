@@ -1,5 +1,8 @@
-// SQLite's columns without a clear type hold values of all types. Here a reference to one asks for
-// the reading that its place needs, and what has no sound one is refused.
+// SQLite's columns without a clear type hold values of all types. One that holds numbers and texts
+// is a text to the engine. Where a statement means the numbers, or the values as they are stored, a
+// reference asks the database for that; and where it may mean either, the statement is refused.
+#include "engine/base/strings.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
@@ -9,10 +12,9 @@
 namespace engine {
 namespace {
 
-const SqlTypeInfo kNumber{.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
-
-bool isMixed(const SqlColNode& column) {
-  return column.operatorSupport & kColumnIsMixed && column.reading == ColumnReading::kTyped;
+// Not of what a query in FROM gives.
+bool isLooseInDatabase(const SqlColNode& column) {
+  return takesAnything(column) && column.table->location;
 }
 
 // All references that want the same share one more column of the table.
@@ -28,7 +30,7 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
     column->usage = 0;
     column->reading = reading;
     if (reading == ColumnReading::kNumber) {
-      column->type = kNumber;
+      column->type = {.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
       column->operatorSupport = uint32_t{kOpEqual} | DAM_COLUMN_HAS_DEFAULT;
     }
     addColumn(v.tree, table, column);
@@ -37,75 +39,45 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
   generateValueType(v.tree, exp);
 }
 
-bool isLoose(const SqlColNode& column) { return isText(column.type.code) && takesAnything(column); }
+bool isColumn(const SqlValExp& exp) { return exp.column() && !exp.setFunctions && !exp.negated; }
 
-// Rather than of a query in FROM.
-bool isOfDatabase(const SqlColNode& column) {
-  return takesAnything(column) && column.table->location;
-}
-
-bool isPlain(const SqlValExp& exp) {
-  return exp.evalClass == EvalClass::kColumn && !exp.setFunctions && !exp.negated;
-}
-
-[[noreturn]] void failForMixed(const SqlColNode& column, const char* consequence) {
-  addErrorWithState(
-      "HYC00", formatted("Column <%ls> holds numbers and texts, %s. Use a CAST of it to DOUBLE, "
-                         "with a condition such as %ls > 0, or to VARCHAR(100).",
-                         column.name, consequence, column.name));
-  throw Failure{};
-}
-[[noreturn]] void failForOrder(const SqlColNode& column) {
-  failForMixed(column, "which have no common order");
-}
-
-// For a comparison of `exp`, which may be of the row around a subquery.
-bool isLooseText(const SqlValExp& exp) {
-  return (isPlain(exp) || exp.evalClass == EvalClass::kOuterColumn) && isLoose(*exp.column());
-}
-
-// Whether the comparison of `loose` with `other` is one of numbers. Fails if that is open.
-bool isNumberBeside(const Validation& v, const SqlValExp& loose, SqlValExp& other, bool isOrder) {
-  const SqlColNode& column = *loose.column();
-  if (other.holds(SqlValType::kParam) && (isOrder || isMixed(column))) {
-    freeMarker(v, other.value->param);
-    other.value->param.takesNoDigits = isOrder && isMixed(column);
-    generateValueType(v.tree, other);
-  }
-  if (isOrder && isMixed(column)) {
-    if (other.holds(SqlValType::kLiteral)) refuseTextOfNumber(other.value->value);
-    if (mixedColumnIn(other)) failForOrder(column);
-  }
-  // An integer has one text. It may have more digits than a DOUBLE, as keys do.
-  const XoType type = other.resultType.code;
+// An integer has one text, and may have more digits than a DOUBLE, as keys do. So it is compared as
+// a text, but for its order.
+bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
+  const XoType type = exp.resultType.code;
   return isNumber(type) && (isOrder || !isInteger(type));
 }
 
-void readNumber(const Validation& v, SqlValExp& loose, bool isOfGroup) {
-  SqlColNode& column = *loose.column();
-  if (isOfDatabase(column) && !isOfGroup && !column.isCorrelated())
-    return readAs(v, loose, ColumnReading::kNumber);
-  // A group has only the columns that it was made by, and a query in FROM those that it selects.
-  column.reading = ColumnReading::kNumberOfText;
-  column.type = kNumber;
-  generateValueType(v.tree, loose);
+[[noreturn]] void failForLoose(const SqlColNode& column) {
+  addErrorWithState(
+      "HYC00", formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                         "either. Use CAST(%ls AS DOUBLE) with a condition such as %ls > 0, or "
+                         "CAST(%ls AS VARCHAR(100)).",
+                         column.name, column.name, column.name, column.name));
+  throw Failure{};
 }
 
-// Whether it can be stored as it is in `target`, which nothing but the column itself decides.
-bool isCopied(const SqlStmtNode& query, const SqlValExp& item, const SqlColNode& target) {
-  return isPlain(item) && isOfDatabase(*item.column()) &&
-         (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
-         !query.distinct && query.groupBy.empty() && !query.having &&
-         !hasSetFunction(const_cast<SqlValExpList*>(&query.selectList));
+void requireClear(const SqlValExp& operand) {
+  if (const SqlColNode* const column = looseTextIn(operand, kColumnIsMixed)) failForLoose(*column);
+}
+
+void requireClearComparison(const SqlValExp& a, const SqlValExp& b, bool isOrder) {
+  for (const auto& [operand, other] : {std::pair(&a, &b), {&b, &a}}) {
+    // Texts alone may all be numbers that PHP has stored.
+    if (isComparedAsNumber(*other, isOrder)) {
+      const SqlColNode* const column = looseTextIn(*operand, kColumnTakesAnything);
+      if (column) failForLoose(*column);
+    } else if (isOrder && looseTextIn(*operand, kColumnIsMixed)) {
+      requireClear(*other);
+      if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value);
+    }
+  }
 }
 
 // As a text, 1000 would be stored as '1000', which SQLite doesn't find by 1000.
-void refuseMixed(const SqlValExp& given) {
-  // What is chosen beside numbers is stored as it is, too.
-  if (!given.setFunctions)
-    for (const SqlValExp* result : resultsOfChoice(given)) refuseMixed(*result);
-  const SqlColNode* const column = mixedColumnIn(given);
-  if (!column) return;
+void requireStoredAsGiven(const SqlValExp& item, const SqlColNode& target) {
+  const SqlColNode* const column = looseTextIn(item, kColumnIsMixed);
+  if (!column || !takesAnything(target)) return;
   addErrorWithState("HYC00",
                     formatted("Column <%ls> holds numbers and texts, and the statement would store "
                               "texts of both. Select it without DISTINCT, GROUP BY, UNION or "
@@ -116,57 +88,94 @@ void refuseMixed(const SqlValExp& given) {
 
 }  // namespace
 
-const SqlColNode* mixedColumnIn(const SqlValExp& exp) {
-  if (!isText(exp.resultType.code)) return nullptr;
-  const SqlStmtNode* const query = exp.query();
-  if (query && query->isQuery()) return mixedColumnIn(*query->selectList.front());
-  for (const SqlValExp* result : resultsOfChoice(exp))
-    if (const SqlColNode* const found = mixedColumnIn(*result)) return found;
-  return exp.column() && isMixed(*exp.column()) ? exp.column() : nullptr;
+const SqlColNode* looseTextIn(const SqlValExp& exp, uint32_t kind) {
+  if (exp.setFunctions & (kSetCount | kSetCountAll)) return nullptr;
+  std::vector<SqlValExp*> given = resultsOfChoice(exp);
+  const SqlStmtNode* query = exp.query() && exp.query()->isQuery() ? exp.query() : nullptr;
+  for (; query; query = query->nextUnion) given.push_back(query->selectList.front());
+  for (const SqlValExp* each : given)
+    if (const SqlColNode* const column = looseTextIn(*each, kind)) return column;
+  const SqlColNode* const column = exp.column();
+  const bool isFound = column && column->operatorSupport & kind && isText(column->type.code) &&
+                       column->reading == ColumnReading::kTyped;
+  return isFound ? column : nullptr;
 }
 
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
   SqlValExp& item = *query.selectList[place];
-  if (!isCopied(query, item, target)) {
-    const SqlTableNode* const table = item.column() ? item.column()->table : nullptr;
-    const bool isSeenAgain = table && table->flags & kTableMerged;
-    if (takesAnything(target) && !isSeenAgain) refuseMixed(item);
-    return;
-  }
-  readAs(v, item, ColumnReading::kAsStored);
+  if (isColumn(item) && isLooseInDatabase(*item.column()) && !item.column()->isCorrelated() &&
+      (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
+      !query.distinct && query.groupBy.empty() && !query.having &&
+      !hasSetFunction(&query.selectList))
+    readAs(v, item, ColumnReading::kAsStored);
 }
 
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   if (!isOrder && !(cond.op & kOpEqual)) return;
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
-    if (!*operand || !isLooseText(**operand)) continue;
+    if (!*operand || !isColumn(**operand)) continue;
+    const SqlColNode& column = *(*operand)->column();
+    const bool isMixed = column.operatorSupport & kColumnIsMixed;
+    const bool isLoose = isLooseInDatabase(column) && isText(column.type.code);
+    if (!isLoose && !isMixed) continue;
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumbers = true;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
-      if (other && (other == cond.left) != (*operand == cond.left))
-        isBesideNumbers &= isNumberBeside(v, **operand, *other, isOrder);
+      if (!other || (other == cond.left) == (*operand == cond.left)) continue;
+      if (other->holds(SqlValType::kParam) && (isOrder || isMixed)) {
+        freeMarker(v, other->value->param);
+        other->value->param.takesNoDigits = isOrder && isMixed;
+        generateValueType(v.tree, *other);
+      }
+      isBesideNumbers &= isComparedAsNumber(*other, isOrder);
     }
-    // The texts of an IN list share the operand.
-    if (isBesideNumbers) readNumber(v, *(*operand = copyTree(v.tree, *operand)), isOfGroup);
+    if (!isBesideNumbers || !isLoose || isOfGroup) continue;
+    // The comparisons that spell out an IN list share the operand.
+    *operand = copyTree(v.tree, *operand);
+    readAs(v, **operand, ColumnReading::kNumber);
   }
 }
 
-void refuseExtremeOfMixed(const SqlValExp& exp) {
-  const SqlColNode* const column =
-      exp.setFunctions & (kSetMin | kSetMax) ? mixedColumnIn(exp) : nullptr;
-  if (column) failForOrder(*column);
+void requireClearOperands(const SqlValExp& exp) {
+  if (exp.setFunctions & ~(kSetCount | kSetCountAll | kSetDistinct) || exp.negated)
+    requireClear(exp);
+  if (exp.isArithmetic()) {
+    requireClear(*exp.left);
+    requireClear(*exp.right);
+  }
+  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
+  if (exp.call && results.empty() && exp.call->function && !isTextFunction(*exp.call->function) &&
+      !sameName(exp.call->name, "CAST") && !sameName(exp.call->name, "CONVERT")) {
+    for (const SqlValExp* argument : exp.call->arguments) requireClear(*argument);
+  }
+  if (isNumber(exp.resultType.code))
+    for (const SqlValExp* result : results) requireClear(*result);
+  if (exp.caseExp && exp.caseExp->operand) {
+    for (const SqlCaseWhen* when : exp.caseExp->whens)
+      requireClearComparison(*exp.caseExp->operand, *when->match, false);
+  }
+  if (exp.call && !results.empty())
+    for (int i = 1; i < exp.call->arguments.size(); ++i)
+      if (!mayGive(*exp.call, i))
+        requireClearComparison(*exp.call->arguments.front(), *exp.call->arguments[i], false);
 }
 
-void refuseJoinOfMixed(const SqlValExp& left, const SqlValExp& right) {
-  if (isPlain(left) && isMixed(*left.column()) && isPlain(right) && isMixed(*right.column()))
-    failForMixed(*left.column(), "so + could add or join them");
-}
-
-bool givesLooseText(const SqlValExp& exp) {
-  if (std::ranges::any_of(resultsOfChoice(exp), [](auto* each) { return givesLooseText(*each); }))
-    return true;
-  return exp.column() && isLoose(*exp.column());
+void requireClearMeaning(SqlStmtNode& root) {
+  // With those put in, the statement is validated once more.
+  for (const SqlTableNode* table : nodesOf<SqlTableNode>(&root))
+    if (table->flags & kTableMerged) return;
+  for (const SqlCond* cond : nodesOf<SqlCond>(&root)) {
+    if (!(cond->op & (kOpComparison | kOpBetween | kOpIn))) continue;
+    const bool isOrder = cond->op & (kOpLess | kOpGreater | kOpBetween);
+    for (const SqlValExp* other : {cond->right, cond->third})
+      if (other) requireClearComparison(*cond->left, *other, isOrder);
+  }
+  for (const SqlStmtNode* query = root.source; query && query->isQuery(); query = query->nextUnion)
+    for (int i = 0; i < root.insertColumns.size(); ++i)
+      requireStoredAsGiven(*query->selectList[i], *root.insertColumns[i]);
+  for (const SqlUpdateSet* assignment : root.setRow)
+    if (assignment->value->query()) requireStoredAsGiven(*assignment->value, *assignment->column);
 }
 
 // Pictures can be texts, too.
@@ -174,7 +183,7 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   const XoType own = item.resultType.code;
   const bool fits = (isText(own) && (isNumber(other.code) || isDateTime(other.code))) ||
                     (isBinary(own) && (isBinary(other.code) || isText(other.code)));
-  if (!fits || !isPlain(item) || !isOfDatabase(*item.column())) return;
+  if (!fits || !isColumn(item) || !isLooseInDatabase(*item.column())) return;
   item.column()->type = other;
   generateValueType(v.tree, item);
 }

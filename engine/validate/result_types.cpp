@@ -157,14 +157,11 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
   }
 }
 
-SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
+SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
   const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
   if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
-  const bool isUnsure = isInteger(code) || (isText(code) && exp.type != SqlExpType::kAdd);
-  if (isUnsure && (givesLooseText(*exp.left) || givesLooseText(*exp.right)))
-    return defaultType(tree, SQL_DOUBLE, true);
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
   }
@@ -211,7 +208,6 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
     if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, type.code, other.code);
     type = widened(tree, code, type, other);
   }
-  if (isInteger(type.code) && givesLooseText(exp)) return defaultType(tree, SQL_DOUBLE, true);
   if (isDecimal(type.code)) {
     Digits most{0, 0};
     for (const SqlValExp* branch : branches) {
@@ -415,12 +411,10 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {
-  SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
-                     : exp.call    ? typeOfCall(tree, *exp.call)
-                     : exp.caseExp ? typeOfCase(tree, exp)
-                                   : typeOfArithmetic(tree, exp);
-  if (exp.setFunctions & (kSetSum | kSetAvg) && isText(type.code) && givesLooseText(exp))
-    type = defaultType(tree, SQL_DOUBLE, true);
+  const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
+                           : exp.call    ? typeOfCall(tree, *exp.call)
+                           : exp.caseExp ? typeOfCase(tree, exp)
+                                         : typeOfArithmetic(exp);
   exp.operandType = type.code;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
 }

@@ -41,12 +41,10 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     // A column compares alike whether or not its table is merged.
     column->operatorSupport =
         kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
-    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion) {
-      const SqlValExp& given = *member->selectList[item->selectPosition];
-      if (isText(given.resultType.code) && givesLooseText(given))
-        column->operatorSupport |= kColumnTakesAnything;
-      if (mixedColumnIn(given)) column->operatorSupport |= kColumnIsMixed;
-    }
+    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
+      for (const uint32_t kind : {kColumnTakesAnything, kColumnIsMixed})
+        if (looseTextIn(*member->selectList[item->selectPosition], kind))
+          column->operatorSupport |= kind;
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

@@ -124,20 +124,19 @@ void takeAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- loose_columns.cpp
 
+// A column of texts of which `exp` may give one, and that takes anything or holds numbers, too, as
+// `kind` says by kColumnTakesAnything or kColumnIsMixed; or null.
+const SqlColNode* looseTextIn(const SqlValExp& exp, uint32_t kind);
 // For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
 // columns without a clear type go into another as they are stored.
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
-// The column that `exp` gives numbers and texts of, perhaps by a CASE or a subquery; or null.
-const SqlColNode* mixedColumnIn(const SqlValExp& exp);
 // A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
-// would be more. `isOfGroup` if the condition is tested once for each group.
+// would be more. A group has only the columns that it was made by.
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
-// MIN and MAX, for which the same holds, but nothing tells what is meant.
-void refuseExtremeOfMixed(const SqlValExp& exp);
-// The + of two texts joins them, but of two such columns 100 and 19 would be 10019.
-void refuseJoinOfMixed(const SqlValExp& left, const SqlValExp& right);
-// Whether the value may come from such a column that is a text. Beside an INTEGER, 12.5 is no 12.
-bool givesLooseText(const SqlValExp& exp);
+// Fail where the same can't be told: for an expression whose operands are typed, and for the
+// comparisons of a statement and what it stores.
+void requireClearOperands(const SqlValExp& exp);
+void requireClearMeaning(SqlStmtNode& root);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);

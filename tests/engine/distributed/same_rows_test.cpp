@@ -520,7 +520,7 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
                             "SELECT * FROM (SELECT id, 'a' AS value, name, '' FROM t "
                             "UNION ALL SELECT t.*, '' FROM t)"})
     EXPECT_THAT(errorOf("INSERT INTO copy " + std::string(query)),
-                testing::HasSubstr("<value> holds numbers and texts"));
+                testing::ContainsRegex("<value> .*holds? numbers and texts"));
   for (const char* change : {"INSERT INTO pictures SELECT value FROM t WHERE id = 4",
                              "UPDATE pictures SET picture = (SELECT value FROM t WHERE id = 4)"}) {
     connection->execute(change);
@@ -560,7 +560,7 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
   connection->execute("INSERT INTO hits VALUES ('news', 'none')");
   EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
               testing::ThrowsMessage<support::EngineError>(
-                  testing::HasSubstr("Column <visits> holds texts, not only numbers.")));
+                  testing::HasSubstr("Column <visits> may hold numbers and texts")));
   EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > '100'"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("'100' can be a number or a text")));
@@ -585,16 +585,16 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
     if (*highest)
       EXPECT_THAT(rows("SELECT MAX(x) FROM t"), testing::ElementsAre(highest)) << change;
     else
-      EXPECT_THAT(errorOf("SELECT MAX(x) FROM t"), testing::HasSubstr("no common order"));
+      EXPECT_THAT(errorOf("SELECT MAX(x) FROM t"), testing::HasSubstr("may mean either"));
   }
   EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre("NULL"));
   connection->execute("INSERT INTO t VALUES ((95), (1000))");
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
-  EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("no common order"));
+  EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("may mean either"));
   connection->execute("INSERT INTO t VALUES (NULL)");
-  EXPECT_THAT(errorOf("SELECT MAX(x) FROM mixed"), testing::HasSubstr("no common order"));
+  EXPECT_THAT(errorOf("SELECT MAX(x) FROM mixed"), testing::HasSubstr("may mean either"));
 }
 
 TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
@@ -634,38 +634,27 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
         {"x BETWEEN 6 AND 100", {"1", "7"}},
         {"120 BETWEEN most AND x", {"2"}},
         {"x < 7", {"3"}},
+        {"x = 7.0 OR x IN (95.0, 'n/a')", {"1", "4", "7"}},
         {"x > most", {"1", "2"}},
         {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
         {"EXISTS (SELECT 1 FROM t low WHERE low.id = 1 AND low.most < d.x)", {"1", "2", "5"}},
-        {"CASE x WHEN 7.0 THEN 1 WHEN 'n/a' THEN 1 END = 1", {"4", "7"}},
         {"x > 'm'", {"4"}}}) {
-    for (const char* source :
-         {"t", "(SELECT DISTINCT * FROM t)",
-          "(SELECT id, CASE WHEN id > 0 THEN x END AS x, most FROM t)",
-          "(SELECT id, 'none' AS x, most FROM t WHERE id < 0 UNION ALL SELECT * FROM t)"})
+    for (const char* source : {"t", "(SELECT id, x, most FROM t)"})
       EXPECT_EQ(rows("SELECT id FROM " + std::string(source) + " d WHERE " + condition), found)
           << condition << " in " << source;
   }
-  EXPECT_THAT(rows("SELECT x, CASE WHEN x > 500 THEN 'most' END FROM t GROUP BY x HAVING x > 100"),
-              testing::ElementsAre("1000|most", "150|NULL"));
-  EXPECT_THAT(
-      rows("SELECT MAX(number) FROM (SELECT most, COUNT(x) AS number FROM t GROUP BY most)"),
-      testing::ElementsAre("7"));
-  for (const char* source : {"imported", "(SELECT DISTINCT x FROM imported) d"})
-    EXPECT_THAT(rows("SELECT x FROM " + std::string(source) + " WHERE x > 100"),
-                testing::ElementsAre("1000"));
-  for (const char* query : {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t",
-                            "SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)"})
-    EXPECT_THAT(errorOf(query), testing::HasSubstr("no common order")) << query;
-  EXPECT_THAT(rows("SELECT x / 2, CASE WHEN id = 1 THEN x / 2 ELSE 0 END FROM t WHERE x < 100"),
-              testing::ElementsAre("47.5|47.5", "2.5|0", "3.5|0"));
-  EXPECT_THAT(rows("SELECT SUM(CASE WHEN x > 0 THEN x ELSE 0 END) FROM halves"),
+  for (const char* query :
+       {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t", "SELECT SUM(x) FROM t",
+        "SELECT x * 2 FROM t", "SELECT ABS(x) FROM t", "SELECT IFNULL(x, 0) + 1 FROM t",
+        "SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)",
+        "SELECT CASE x WHEN 7.0 THEN 1 END FROM t",
+        "SELECT x FROM (SELECT DISTINCT x FROM t) WHERE x > 100",
+        "SELECT x FROM (SELECT DISTINCT x FROM imported) WHERE x > 100",
+        "SELECT x FROM t GROUP BY x HAVING x > 100"})
+    EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
+  EXPECT_THAT(rows("SELECT x FROM imported WHERE x > 100"), testing::ElementsAre("1000"));
+  EXPECT_THAT(rows("SELECT SUM(CAST(x AS DOUBLE)) FROM halves WHERE x > 0"),
               testing::ElementsAre("7.5"));
-  EXPECT_THAT(rows("SELECT SUM(x), AVG(x * x) FROM halves WHERE x > 0"),
-              testing::ElementsAre("7.5|15.625"));
-  EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves"), testing::HasSubstr("'n/a'"));
-  EXPECT_THAT(rows("SELECT AVG(x) FROM t WHERE id IN (1, 8)"), testing::ElementsAre("95"));
-  EXPECT_THAT(errorOf("SELECT x + x FROM halves"), testing::HasSubstr("add or join"));
   EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
                                 "(SELECT x FROM t WHERE x LIKE '7%' OR x LIKE 'n%')"),
             2);
