@@ -23,7 +23,7 @@ std::vector<SqlColNode*> columnsNeededFor(SqlValExp& exp, bool isOfGroup) {
 bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
   const XoType type = column.type.code;
   return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
-         column.reading != ColumnReading::kNumber &&
+         column.reading == ColumnReading::kTyped &&
          (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }
 

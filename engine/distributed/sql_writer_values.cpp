@@ -145,15 +145,18 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
 // with the texts beside it.
 void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
-  const bool isNumber = column.reading == ColumnReading::kNumber;
-  if (!isNumber && !(column.operatorSupport & kColumnIsMixed)) return formatColumn(reference);
+  const bool isTyped = column.reading == ColumnReading::kTyped;
+  if (isTyped && !(column.operatorSupport & kColumnIsMixed)) return formatColumn(reference);
+  const char* const type = column.reading == ColumnReading::kNumber ? "NUMERIC" : "INTEGER";
   const size_t start = out_.text.size();
   formatColumn(reference);
   const std::u16string x = out_.text.substr(start);
   out_.text.resize(start);
-  isNumber ? put("CASE WHEN CAST(", x, " AS NUMERIC) = ", x, " THEN CAST(", x, " AS NUMERIC) END")
-           : put("CASE WHEN typeof(", x, ") = 'real' AND CAST(", x, " AS INTEGER) = ", x,
-                 " THEN CAST(", x, " AS INTEGER) ELSE ", x, " END");
+  put("CASE WHEN CAST(", x, " AS ", type, ") = ", x);
+  if (isTyped) put(" AND typeof(", x, ") = 'real'");
+  put(" THEN CAST(", x, " AS ", type, ")");
+  if (isTyped) put(" ELSE ", x);
+  put(" END");
 }
 
 // A reference is spelled as the user likes; the table's own column as the database has it.

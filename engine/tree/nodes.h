@@ -88,8 +88,9 @@ inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsMixed = 0x400000;  // numbers, or pictures, and texts
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
-// stored, whatever its type, or its number, which a text such as N/A hasn't.
-enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber };
+// stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits
+// of a long key, so there is also the integer.
+enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber, kInteger };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.

@@ -2,6 +2,7 @@
 // is a text to the engine. Where a statement means the numbers, or the values as they are stored, a
 // reference asks the database for that; and where it may mean either, the statement is refused.
 #include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/types/conversion.h"
@@ -29,8 +30,12 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
     column = v.tree.make<SqlColNode>(own);
     column->usage = 0;
     column->reading = reading;
-    if (reading == ColumnReading::kNumber) {
-      column->type = {.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+    if (reading != ColumnReading::kAsStored) {
+      const bool isInteger = reading == ColumnReading::kInteger;
+      column->type = {.code = isInteger ? XoType{SQL_BIGINT} : XoType{SQL_DOUBLE},
+                      .length = 8,
+                      .precision = isInteger ? 19 : 15,
+                      .nullable = 1};
       column->operatorSupport = uint32_t{kOpEqual} | DAM_COLUMN_HAS_DEFAULT;
     }
     addColumn(v.tree, table, column);
@@ -41,11 +46,11 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
 
 bool isColumn(const SqlValExp& exp) { return exp.column() && !exp.setFunctions && !exp.negated; }
 
-// An integer has one text, and may have more digits than a DOUBLE, as keys do. So it is compared as
-// a text, but for its order.
+// An integer has one text. So x = 95 compares texts, and x <> 95 finds 'n/a', too.
 bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
   const XoType type = exp.resultType.code;
-  return isNumber(type) && (isOrder || !isInteger(type));
+  const bool isFixed = isConstant(exp) && !(exp.query() && exp.query()->isQuery());
+  return isNumber(type) && (isOrder || !isInteger(type) || !isFixed);
 }
 
 [[noreturn]] void failForLoose(const SqlColNode& column) {
@@ -112,7 +117,7 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
-  if (!isOrder && !(cond.op & kOpEqual)) return;
+  if (!isOrder && !(cond.op & (kOpEqual | kOpIn))) return;
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
     if (!*operand || !isColumn(**operand)) continue;
     const SqlColNode& column = *(*operand)->column();
@@ -133,7 +138,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     if (!isBesideNumbers || !isLoose || isOfGroup) continue;
     // The comparisons that spell out an IN list share the operand.
     *operand = copyTree(v.tree, *operand);
-    readAs(v, **operand, ColumnReading::kNumber);
+    const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;
+    const bool isKey = !isOrder && isInteger(other.resultType.code);
+    readAs(v, **operand, isKey ? ColumnReading::kInteger : ColumnReading::kNumber);
   }
 }
 

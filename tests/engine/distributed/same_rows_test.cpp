@@ -637,6 +637,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
         {"x = 7.0 OR x IN (95.0, 'n/a')", {"1", "4", "7"}},
         {"x > most", {"1", "2"}},
         {"x > (SELECT MIN(most) FROM t)", {"1", "2", "5"}},
+        {"x = id OR x = id - 8 OR x = id + 141", {"7"}},
+        {"x IN (SELECT id - 8 FROM t UNION SELECT id FROM t)", {"3", "7"}},
         {"EXISTS (SELECT 1 FROM t low WHERE low.id = 1 AND low.most < d.x)", {"1", "2", "5"}},
         {"x > 'm'", {"4"}}}) {
     for (const char* source : {"t", "(SELECT id, x, most FROM t)"})
