@@ -125,17 +125,19 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     const bool isLoose = isLooseInDatabase(column) && isText(column.type.code);
     if (!isLoose && !isMixed) continue;
     // x BETWEEN a AND b compares x with both, but a only with x.
-    bool isBesideNumbers = true;
+    bool isBesideNumber = false, isBesideOther = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
       if (other->holds(SqlValType::kParam) && (isOrder || isMixed)) {
         freeMarker(v, other->value->param);
         other->value->param.takesNoDigits = isOrder && isMixed;
         generateValueType(v.tree, *other);
+        // Once it has a value, the statement is validated again.
+        if (!other->value->param.typedByValue) continue;
       }
-      isBesideNumbers &= isComparedAsNumber(*other, isOrder);
+      (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
     }
-    if (!isBesideNumbers || !isLoose || isOfGroup) continue;
+    if (!isBesideNumber || isBesideOther || !isLoose || isOfGroup) continue;
     // The comparisons that spell out an IN list share the operand.
     *operand = copyTree(v.tree, *operand);
     const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;

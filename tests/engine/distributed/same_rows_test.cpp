@@ -628,6 +628,10 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   above.bind(0, "100", LFDS_TYPE_INTEGER);
   above.execute();
   EXPECT_THAT(above.rows(), testing::ElementsAre("2", "5"));
+  support::Statement upTo(*connection, "SELECT id FROM t WHERE x BETWEEN 6 AND ?");
+  upTo.bind(0, "100", LFDS_TYPE_INTEGER);
+  upTo.execute();
+  EXPECT_THAT(upTo.rows(), testing::ElementsAre("1", "7"));
   for (const auto& [condition, found] :
        {std::pair("x > 100", std::vector<std::string>{"2", "5"}),
         {"100 < x", {"2", "5"}},
