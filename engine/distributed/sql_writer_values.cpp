@@ -156,6 +156,9 @@ void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   if (isTyped) put(" AND typeof(", x, ") = 'real'");
   put(" THEN CAST(", x, " AS ", type, ")");
   if (isTyped) put(" ELSE ", x);
+  // 5.5 is a number, and so unequal to every integer. It comes as one that is no key.
+  if (column.reading == ColumnReading::kInteger)
+    put(" WHEN CAST(", x, " AS NUMERIC) = ", x, " THEN -9223372036854775807");
   put(" END");
 }
 

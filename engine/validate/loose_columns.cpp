@@ -54,11 +54,11 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
 }
 
 [[noreturn]] void failForLoose(const SqlColNode& column) {
-  addErrorWithState(
-      "HYC00", formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                         "either. Use CAST(%ls AS DOUBLE) with a condition such as %ls > 0, or "
-                         "CAST(%ls AS VARCHAR(100)).",
-                         column.name, column.name, column.name, column.name));
+  addErrorWithState("HYC00",
+                    formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                              "either. Use CAST(%ls AS DOUBLE) with WHERE %ls > 0 on its table, or "
+                              "CAST(%ls AS VARCHAR(100)).",
+                              column.name, column.name, column.name, column.name));
   throw Failure{};
 }
 

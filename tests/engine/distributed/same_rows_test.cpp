@@ -649,6 +649,11 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
       EXPECT_EQ(rows("SELECT id FROM " + std::string(source) + " d WHERE " + condition), found)
           << condition << " in " << source;
   }
+  for (const char* condition : {"x <> id", "NOT x = id", "x NOT IN (SELECT id FROM t)"})
+    EXPECT_THAT(rows("SELECT x FROM halves, (SELECT id FROM t WHERE id = 5) five WHERE " +
+                     std::string(condition)),
+                testing::ElementsAre("2.5"))
+        << condition;
   for (const char* query :
        {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t", "SELECT SUM(x) FROM t",
         "SELECT x * 2 FROM t", "SELECT ABS(x) FROM t", "SELECT IFNULL(x, 0) + 1 FROM t",
