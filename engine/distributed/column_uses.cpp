@@ -2,6 +2,7 @@
 
 #include "engine/distributed/target.h"
 #include "engine/tree/walk.h"
+#include "engine/validate/validate.h"
 
 namespace engine {
 
@@ -36,7 +37,10 @@ std::vector<SqlColNode*> comparedColumnsIn(SqlStmtNode& query) {
 std::vector<const SqlColNode*> numbersIn(SqlStmtNode& query) {
   std::vector<const SqlColNode*> found;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(&query)) {
-    if (exp->setFunctions & (kSetAvg | kSetSum)) found.push_back(exp->column());
+    const bool addsUp = exp->setFunctions & (kSetAvg | kSetSum);
+    if (addsUp) found.push_back(exp->column());
+    if (addsUp || isNumber(exp->resultType.code))
+      for (const SqlValExp* result : resultsOfChoice(*exp)) found.push_back(result->column());
     if (!exp->isArithmetic()) continue;
     for (const auto& [operand, other] : {std::pair(exp->left, exp->right), {exp->right, exp->left}})
       if (exp->type != SqlExpType::kAdd || !isText(other->resultType.code) ||

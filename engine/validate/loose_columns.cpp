@@ -146,6 +146,11 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   }
 }
 
+void requireClearNumber(const SqlValExp& operand) {
+  const SqlColNode* const column = looseTextIn(operand, kColumnTakesAnything);
+  if (column) failForLoose(*column);
+}
+
 void requireClearOperands(const SqlValExp& exp) {
   if (exp.setFunctions & ~(kSetCount | kSetCountAll | kSetDistinct) || exp.negated)
     requireClear(exp);
@@ -174,6 +179,12 @@ void requireClearMeaning(SqlStmtNode& root) {
   // With those put in, the statement is validated once more.
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&root))
     if (table->flags & kTableMerged) return;
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&root)) {
+    if (!isInteger(exp->resultType.code) || exp->setFunctions) continue;
+    for (const SqlValExp* result : resultsOfChoice(*exp)) requireClearNumber(*result);
+    if (exp->isArithmetic())
+      for (const SqlValExp* operand : {exp->left, exp->right}) requireClearNumber(*operand);
+  }
   for (const SqlCond* cond : nodesOf<SqlCond>(&root)) {
     if (!(cond->op & (kOpComparison | kOpBetween | kOpIn))) continue;
     const bool isOrder = cond->op & (kOpLess | kOpGreater | kOpBetween);

@@ -225,8 +225,9 @@ void validateSelectList(Validation& v, const Scope& scope) {
       expandAllColumns(v, scope, *item->column());
       continue;
     }
-    validateExpression(v, scope, *item, Place::kSelectList);
+    // If it fails, what it takes for a number matters to another plan.
     stmt.selectList.append(v.tree, item);
+    validateExpression(v, scope, *item, Place::kSelectList);
     if (starOf(*item)) useFirstColumns(v, scope);
   }
   if (&stmt == &v.root && v.hstmt.uniqueResultRequested) makeResultSetUnique(v, scope);

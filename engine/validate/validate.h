@@ -6,6 +6,8 @@
 // validateStatement returns, every usage bit is final, those of correlated columns included.
 #pragma once
 
+#include <vector>
+
 #include "engine/tree/nodes.h"
 
 namespace engine {
@@ -31,6 +33,9 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 // and for what is longer than a column of a provider, who may copy it into a buffer of that size.
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given);
+
+// The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
 
 // What a column of SQLite's without a clear type holds, tells only the type that it seems to have.
 // It takes a text and a number as they are given: 01234 must keep its zero, and SQLite finds no

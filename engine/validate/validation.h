@@ -10,6 +10,7 @@
 #include "engine/tree/factory.h"
 #include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
+#include "engine/validate/validate.h"
 
 namespace engine {
 
@@ -137,6 +138,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
 // comparisons of a statement and what it stores.
 void requireClearOperands(const SqlValExp& exp);
 void requireClearMeaning(SqlStmtNode& root);
+// For an operand that must be a number. Texts alone may all be numbers that PHP has stored. Beside
+// an INTEGER 12.5 would count as 12.
+void requireClearNumber(const SqlValExp& operand);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);
@@ -155,9 +159,7 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
 // Whether the call is one that chooses between values, as IFNULL and DECODE do, and this argument,
 // counted from 0, is one of them.
 bool mayGive(const SqlScalarCall& call, int argument);
-// The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
-// Those, or the argument of which a call of `function` has its type.
+// What `resultsOfChoice` gives, or the argument of which a call of `function` has its type.
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function);
 // The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is
 // none.

@@ -547,8 +547,9 @@ TEST_F(Distributed, ANumberThatComesAsATextMakesNoTextsOfTheNumbersInAColumnOfSq
 
 // As a text, it would refuse the first UPDATE of a counter.
 TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
-  servers().execute("lite", {"CREATE TABLE hits (page, visits)"});
+  servers().execute("lite", {"CREATE TABLE hits (page, visits)", "CREATE TABLE cart (n, price)"});
   connect(servers().sections());
+  EXPECT_THAT(rows("SELECT SUM(\"n\" * price) FROM cart"), testing::ElementsAre("NULL"));
   support::Statement count(*connection, "UPDATE hits SET visits = visits + ? WHERE page = 'home'");
   for (const char* expected : {"NULL", "1", "2"}) {
     count.bind(0, "1", LFDS_TYPE_INTEGER);
@@ -661,6 +662,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
         "SELECT CASE x WHEN 7.0 THEN 1 END FROM t",
         "SELECT x FROM (SELECT DISTINCT x FROM t) WHERE x > 100",
         "SELECT x FROM (SELECT DISTINCT x FROM imported) WHERE x > 100",
+        "SELECT x * 2 FROM imported", "SELECT x * x FROM imported", "SELECT SUM(x) FROM imported",
+        "SELECT CASE x WHEN 'a' THEN 1 ELSE x END FROM imported",
         "SELECT x FROM t GROUP BY x HAVING x > 100"})
     EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
   EXPECT_THAT(rows("SELECT x FROM imported WHERE x > 100"), testing::ElementsAre("1000"));
@@ -737,7 +740,7 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
         {"SELECT MAX(x) FROM t", "NULL", "10001"},
         {"SELECT MAX(x) FROM v", "NULL", "10001"},
         {"SELECT x + y FROM t WHERE id = 7", "NULL", "14"},
-        {"SELECT IFNULL(x, 0) / 2 FROM t WHERE id = 7", "0", "3.5"},
+        {"SELECT x / 2.0 FROM t WHERE id = 7", "NULL", "3.5"},
         {"SELECT TOP 1 id FROM t ORDER BY x DESC", "1", "10001"}}) {
     connection->execute("UPDATE t SET x = NULL, y = NULL");
     servers().execute("lite", {"UPDATE t SET x = 'a', y = 'a' WHERE id = 1"});
