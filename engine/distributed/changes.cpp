@@ -31,7 +31,10 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
       findsRows && (refused->value->isArithmetic() || isNumber(refused->column->type.code));
   for (const SqlColNode* column : nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr))
     if (takesAnything(*column) && isText(column->type.code))
-      hint = formatted(" Column <%ls> holds texts, not only numbers.", column->name);
+      hint = formatted(
+          " Column <%ls> holds texts, not only numbers. For a single row, a query can "
+          "compute it: SET %ls = (SELECT CAST(%ls AS INTEGER) + 1 FROM ...).",
+          column->name, refused->column->name, column->name);
   addErrorWithState(
       "HYC00",
       formatted(

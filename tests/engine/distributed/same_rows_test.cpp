@@ -562,6 +562,12 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
   EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("Column <visits> may hold numbers and texts")));
+  EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = CAST(visits AS INTEGER) + 1"); },
+              testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("SET visits = (")));
+  const std::string home = " FROM hits WHERE page = 'home'";
+  connection->execute("UPDATE hits SET visits = (SELECT CAST(visits AS INTEGER) + 1" + home +
+                      ") WHERE page = 'home'");
+  EXPECT_THAT(rows("SELECT visits" + home), testing::ElementsAre("3"));
   EXPECT_THAT([&] { connection->execute("DELETE FROM hits WHERE visits > '100'"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("'100' can be a number or a text")));
