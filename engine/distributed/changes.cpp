@@ -35,6 +35,11 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
           " Column <%ls> holds texts, not only numbers. For a single row, a query can "
           "compute it: SET %ls = (SELECT CAST(%ls AS INTEGER) + 1 FROM ...).",
           column->name, refused->column->name, column->name);
+  // SQLite takes the first of several rows.
+  SqlStmtNode* const query = findsRows ? refused->value->query() : nullptr;
+  if (query && !target.dialect().refusesSecondRow && !hasSetFunction(&query->selectList) &&
+      std::ranges::all_of(query->tables, [&](auto* table) { return target.holds(*table); }))
+    hint = " Its subquery must give one row for sure: let it select MAX(...).";
   addErrorWithState(
       "HYC00",
       formatted(
