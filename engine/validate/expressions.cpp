@@ -167,7 +167,6 @@ class ExpressionValidator {
   void finish(SqlValExp& exp) {
     generateValueType(v_.tree, exp);
     setValueExpressionClass(exp);
-    if (v_.connection.distribution) requireClearOperands(exp);
   }
 
   void checkSetFunction(const SqlValExp& exp, Within within) const {

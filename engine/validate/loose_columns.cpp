@@ -53,29 +53,39 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
   return isNumber(type) && (isOrder || !isInteger(type) || !isFixed);
 }
 
-[[noreturn]] void failForLoose(const SqlColNode& column) {
-  addErrorWithState("HYC00",
-                    formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                              "either. Use CAST(%ls AS DOUBLE) with WHERE %ls > 0 on its table, or "
-                              "CAST(%ls AS VARCHAR(100)).",
-                              column.name, column.name, column.name, column.name));
-  throw Failure{};
-}
-
-void requireClear(const SqlValExp& operand) {
-  if (const SqlColNode* const column = looseTextIn(operand, kColumnIsMixed)) failForLoose(*column);
-}
-
 void requireClearComparison(const SqlValExp& a, const SqlValExp& b, bool isOrder) {
   for (const auto& [operand, other] : {std::pair(&a, &b), {&b, &a}}) {
-    // Texts alone may all be numbers that PHP has stored.
     if (isComparedAsNumber(*other, isOrder)) {
-      const SqlColNode* const column = looseTextIn(*operand, kColumnTakesAnything);
-      if (column) failForLoose(*column);
+      requireClear(*operand, kColumnTakesAnything);
     } else if (isOrder && looseTextIn(*operand, kColumnIsMixed)) {
-      requireClear(*other);
+      requireClear(*other, kColumnIsMixed);
       if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value);
     }
+  }
+}
+
+void requireClearOperands(const SqlValExp& exp) {
+  if (exp.setFunctions & ~(kSetCount | kSetCountAll | kSetDistinct) || exp.negated)
+    requireClear(exp, kColumnIsMixed);
+  // Texts alone may all be numbers that PHP has stored. Beside an INTEGER 12.5 would count as 12.
+  const uint32_t kind =
+      isInteger(exp.resultType.code) && !exp.setFunctions ? kColumnTakesAnything : kColumnIsMixed;
+  if (exp.isArithmetic())
+    for (const SqlValExp* operand : {exp.left, exp.right}) requireClear(*operand, kind);
+  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
+  if (isNumber(exp.resultType.code))
+    for (const SqlValExp* result : results) requireClear(*result, kind);
+  if (exp.caseExp && exp.caseExp->operand) {
+    for (const SqlCaseWhen* when : exp.caseExp->whens)
+      requireClearComparison(*exp.caseExp->operand, *when->match, false);
+  }
+  const SqlScalarCall* const call = exp.call;
+  const bool takesTexts = !call || !call->function || isTextFunction(*call->function) ||
+                          sameName(call->name, "CAST") || sameName(call->name, "CONVERT");
+  for (int i = 0; call && i < call->arguments.size(); ++i) {
+    if (results.empty() && !takesTexts) requireClear(*call->arguments[i], kColumnIsMixed);
+    if (!results.empty() && i > 0 && !mayGive(*call, i))
+      requireClearComparison(*call->arguments.front(), *call->arguments[i], false);
   }
 }
 
@@ -146,45 +156,22 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   }
 }
 
-void requireClearNumber(const SqlValExp& operand) {
-  const SqlColNode* const column = looseTextIn(operand, kColumnTakesAnything);
-  if (column) failForLoose(*column);
-}
-
-void requireClearOperands(const SqlValExp& exp) {
-  if (exp.setFunctions & ~(kSetCount | kSetCountAll | kSetDistinct) || exp.negated)
-    requireClear(exp);
-  if (exp.isArithmetic()) {
-    requireClear(*exp.left);
-    requireClear(*exp.right);
-  }
-  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
-  if (exp.call && results.empty() && exp.call->function && !isTextFunction(*exp.call->function) &&
-      !sameName(exp.call->name, "CAST") && !sameName(exp.call->name, "CONVERT")) {
-    for (const SqlValExp* argument : exp.call->arguments) requireClear(*argument);
-  }
-  if (isNumber(exp.resultType.code))
-    for (const SqlValExp* result : results) requireClear(*result);
-  if (exp.caseExp && exp.caseExp->operand) {
-    for (const SqlCaseWhen* when : exp.caseExp->whens)
-      requireClearComparison(*exp.caseExp->operand, *when->match, false);
-  }
-  if (exp.call && !results.empty())
-    for (int i = 1; i < exp.call->arguments.size(); ++i)
-      if (!mayGive(*exp.call, i))
-        requireClearComparison(*exp.call->arguments.front(), *exp.call->arguments[i], false);
+void requireClear(const SqlValExp& operand, uint32_t kind) {
+  const SqlColNode* const column = looseTextIn(operand, kind);
+  if (!column) return;
+  addErrorWithState("HYC00",
+                    formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                              "either. Use CAST(%ls AS DOUBLE) with WHERE %ls > 0 on its table, or "
+                              "CAST(%ls AS VARCHAR(100)).",
+                              column->name, column->name, column->name, column->name));
+  throw Failure{};
 }
 
 void requireClearMeaning(SqlStmtNode& root) {
   // With those put in, the statement is validated once more.
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&root))
     if (table->flags & kTableMerged) return;
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(&root)) {
-    if (!isInteger(exp->resultType.code) || exp->setFunctions) continue;
-    for (const SqlValExp* result : resultsOfChoice(*exp)) requireClearNumber(*result);
-    if (exp->isArithmetic())
-      for (const SqlValExp* operand : {exp->left, exp->right}) requireClearNumber(*operand);
-  }
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&root)) requireClearOperands(*exp);
   for (const SqlCond* cond : nodesOf<SqlCond>(&root)) {
     if (!(cond->op & (kOpComparison | kOpBetween | kOpIn))) continue;
     const bool isOrder = cond->op & (kOpLess | kOpGreater | kOpBetween);

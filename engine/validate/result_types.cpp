@@ -167,7 +167,8 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   }
   if (!hasArithmetic(code) || (isText(code) && exp.type != SqlExpType::kAdd) ||
       (isDateTime(code) && exp.type >= SqlExpType::kMul)) {
-    for (const SqlValExp* operand : {exp.left, exp.right}) requireClearNumber(*operand);
+    for (const SqlValExp* operand : {exp.left, exp.right})
+      requireClear(*operand, kColumnTakesAnything);
     fail(Message::UnsupportedArithmetic, code);
   }
   SqlTypeInfo type = code == left.code ? left : right;

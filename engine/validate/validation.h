@@ -134,13 +134,10 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 // A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
 // would be more. A group has only the columns that it was made by.
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
-// Fail where the same can't be told: for an expression whose operands are typed, and for the
-// comparisons of a statement and what it stores.
-void requireClearOperands(const SqlValExp& exp);
+// Fail where the same can't be told: in an operand that is a `looseTextIn`, and in a whole
+// statement once it is validated.
+void requireClear(const SqlValExp& operand, uint32_t kind);
 void requireClearMeaning(SqlStmtNode& root);
-// For an operand that must be a number. Texts alone may all be numbers that PHP has stored. Beside
-// an INTEGER 12.5 would count as 12.
-void requireClearNumber(const SqlValExp& operand);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);
