@@ -621,6 +621,9 @@ TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
   connection->execute("DELETE FROM post WHERE id < 1000000000000000002");
   EXPECT_THAT(rows("SELECT id, answers FROM post ORDER BY id"),
               testing::ElementsAre("1000000000000000002|7", "1000000000000000003|1.50"));
+  // Beside a fraction, no number holds them all.
+  connection->execute("INSERT INTO post VALUES (0.5, NULL)");
+  EXPECT_THAT(errorOf("SELECT MAX(id) FROM post"), testing::HasSubstr("Use CAST"));
 }
 
 TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
