@@ -705,6 +705,12 @@ TEST_F(Distributed, AnSqliteTableWithoutTypesCanBePartOfAUnion) {
   EXPECT_THAT(rows("SELECT day FROM paid WHERE day > '2024-02-01'"), testing::IsEmpty());
   EXPECT_THAT(rows("SELECT * FROM paid UNION ALL SELECT * FROM bill UNION ALL SELECT * FROM kept"),
               testing::ElementsAre("2024-02-05|7", "2024-01-31|5"));
+  // The engine itself tests a LIKE, and then makes numbers of the texts.
+  connection->execute("INSERT INTO old VALUES (('a', '2009-05-29', NULL), ('b', '', NULL))");
+  const std::string years =
+      "SELECT year FROM movie UNION ALL SELECT year FROM old WHERE title LIKE ";
+  EXPECT_THAT(rows(years + "'b'"), testing::ElementsAre("2009", "NULL"));
+  EXPECT_THAT(errorOf(years + "'a'"), testing::HasSubstr("'2009-05-29' in a UNION"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
