@@ -57,6 +57,9 @@ void requireClearComparison(const SqlValExp& a, const SqlValExp& b, bool isOrder
   for (const auto& [operand, other] : {std::pair(&a, &b), {&b, &a}}) {
     if (isComparedAsNumber(*other, isOrder)) {
       requireClear(*operand, kColumnTakesAnything);
+    } else if (!operand->column() && isNumber(other->resultType.code)) {
+      // What CASE or a subquery gives would be compared as a number, too, and 'n/a' then as none.
+      requireClear(*operand, kColumnIsMixed);
     } else if (isOrder && looseTextIn(*operand, kColumnIsMixed)) {
       requireClear(*other, kColumnIsMixed);
       if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value);
@@ -84,8 +87,10 @@ void requireClearOperands(const SqlValExp& exp) {
                           sameName(call->name, "CAST") || sameName(call->name, "CONVERT");
   for (int i = 0; call && i < call->arguments.size(); ++i) {
     if (results.empty() && !takesTexts) requireClear(*call->arguments[i], kColumnIsMixed);
-    if (!results.empty() && i > 0 && !mayGive(*call, i))
-      requireClearComparison(*call->arguments.front(), *call->arguments[i], false);
+    if (results.empty() || i == 0 || mayGive(*call, i)) continue;
+    requireClearComparison(*call->arguments.front(), *call->arguments[i], false);
+    if (isNumber(call->arguments[i]->resultType.code))
+      requireClear(*call->arguments.front(), kColumnIsMixed);
   }
 }
 
