@@ -137,13 +137,12 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     if (!*operand || !isColumn(**operand)) continue;
     const SqlColNode& column = *(*operand)->column();
     const bool isMixed = column.operatorSupport & kColumnIsMixed;
-    const bool isLoose = isLooseInDatabase(column) && isText(column.type.code);
-    if (!isLoose && !isMixed) continue;
+    if (!(takesAnything(column) && isText(column.type.code)) && !isMixed) continue;
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
-      if (other->holds(SqlValType::kParam) && (isOrder || isMixed)) {
+      if (other->holds(SqlValType::kParam)) {
         freeMarker(v, other->value->param);
         other->value->param.takesNoDigits = isOrder && isMixed;
         generateValueType(v.tree, *other);
@@ -152,7 +151,7 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
       }
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
     }
-    if (!isBesideNumber || isBesideOther || !isLoose || isOfGroup) continue;
+    if (!isBesideNumber || isBesideOther || !isLooseInDatabase(column) || isOfGroup) continue;
     // The comparisons that spell out an IN list share the operand.
     *operand = copyTree(v.tree, *operand);
     const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;

@@ -678,6 +678,16 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
         "SELECT x FROM t GROUP BY x HAVING x > 100"})
     EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
   EXPECT_THAT(rows("SELECT x FROM imported WHERE x > 100"), testing::ElementsAre("1000"));
+  support::Statement price(*connection, "SELECT x FROM imported WHERE x = ?");
+  connection->execute("INSERT INTO imported VALUES ('12.50')");
+  price.bind(0, "12.5", LFDS_TYPE_DOUBLE);
+  price.execute();
+  EXPECT_THAT(price.rows(), testing::ElementsAre("12.50"));
+  support::Statement distinct(*connection,
+                              "SELECT x FROM (SELECT DISTINCT x FROM imported) WHERE x > ?");
+  distinct.bind(0, "100", LFDS_TYPE_INTEGER);
+  EXPECT_THAT([&] { distinct.execute(); },
+              testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("may mean either")));
   EXPECT_THAT(rows("SELECT SUM(CAST(x AS DOUBLE)) FROM halves WHERE x > 0"),
               testing::ElementsAre("7.5"));
   EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
