@@ -299,7 +299,7 @@ DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
     }
     const Value value =
         valueForColumn(target_.statement().connection, *target_.statement().executionTree, column,
-                       valueOf(exp, typeStoredIn(column, exp.resultType.code)));
+                       valueOf(exp, typeStoredIn(column, exp.resultType.code)), exp.query());
     put(target_.isMoney(column) ? "CAST(" : "");
     marker(isTranslated(&column)
                ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)

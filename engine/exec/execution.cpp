@@ -126,7 +126,7 @@ class ChangeExecution final : public Execution {
     for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
       addRow([&](int i) {
         return valueForColumn(statement_.connection, tree, *columns[i],
-                              (*row)[row->layout->outputSlots[i]]);
+                              (*row)[row->layout->outputSlots[i]], true);
       });
     }
     return rows;

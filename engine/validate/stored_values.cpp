@@ -93,8 +93,9 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 }
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
-                     const Value& given) {
-  const Value value = takesAnything(column) ? numberAmongNumbers(column, given) : given;
+                     const Value& given, bool isCopied) {
+  const Value value =
+      takesAnything(column) && !isCopied ? numberAmongNumbers(column, given) : given;
   const XoType type = typeStoredIn(column, value.type);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {

@@ -31,8 +31,9 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 // A value that is about to be stored in `column` or passed as that parameter, in the column's type.
 // What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take,
 // and for what is longer than a column of a provider, who may copy it into a buffer of that size.
+// What a query gives `isCopied`: its text 1984 stays one, as it is no number that PHP has sent.
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
-                     const Value& given);
+                     const Value& given, bool isCopied = false);
 
 // The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
 std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);

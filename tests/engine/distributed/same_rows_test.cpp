@@ -526,6 +526,14 @@ TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
     connection->execute(change);
     EXPECT_THAT(rows("SELECT kind FROM seen"), testing::ElementsAre("X'00FF'")) << change;
   }
+  // A title isn't one of the numbers that PHP gives as texts.
+  for (const char* change : {"INSERT INTO copy (value) SELECT value FROM t WHERE id = 1",
+                             "UPDATE copy SET value = (SELECT value FROM t WHERE id = 1)"}) {
+    servers().execute("lite", {"UPDATE t SET value = '1984' WHERE id = 1", "DELETE FROM copy",
+                               "INSERT INTO copy (value) VALUES (300)"});
+    connection->execute(change);
+    EXPECT_THAT(rows("SELECT kind FROM copied"), testing::Contains("'1984'")) << change;
+  }
 }
 
 // PHP and Perl give numbers as texts.
