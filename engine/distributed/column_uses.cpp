@@ -47,6 +47,11 @@ std::vector<const SqlColNode*> numbersIn(SqlStmtNode& query) {
           other->holds(SqlValType::kParam))
         found.push_back(operand->column());
   }
+  for (const SqlCond* cond : nodesOf<SqlCond>(&query)) {
+    const SqlStmtNode* const list = cond->right ? cond->right->query() : nullptr;
+    if (list && list->isQuery() && isNumber(cond->left->resultType.code))
+      found.push_back(list->selectList.front()->column());
+  }
   std::erase(found, nullptr);
   return found;
 }

@@ -55,11 +55,13 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
 
 void requireClearComparison(const SqlValExp& a, const SqlValExp& b, bool isOrder) {
   for (const auto& [operand, other] : {std::pair(&a, &b), {&b, &a}}) {
+    // As DOUBLEs, keys of 64 bits would be equal to their neighbours.
+    const char* const number = other->resultType.code == SQL_BIGINT ? "NUMERIC(38, 10)" : "DOUBLE";
     if (isComparedAsNumber(*other, isOrder)) {
-      requireClear(*operand, kColumnTakesAnything);
+      requireClear(*operand, kColumnTakesAnything, number);
     } else if (!operand->column() && isNumber(other->resultType.code)) {
       // What CASE or a subquery gives would be compared as a number, too, and 'n/a' then as none.
-      requireClear(*operand, kColumnIsMixed);
+      requireClear(*operand, kColumnIsMixed, number);
     } else if (isOrder && looseTextIn(*operand, kColumnIsMixed)) {
       requireClear(*other, kColumnIsMixed);
       if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value);
@@ -160,14 +162,14 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   }
 }
 
-void requireClear(const SqlValExp& operand, uint32_t kind) {
+void requireClear(const SqlValExp& operand, uint32_t kind, const char* number) {
   const SqlColNode* const column = looseTextIn(operand, kind);
   if (!column) return;
   addErrorWithState("HYC00",
                     formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                              "either. Use CAST(%ls AS DOUBLE) with WHERE %ls > 0 on its table, or "
+                              "either. Use CAST(%ls AS %s) with WHERE %ls > 0 on its table, or "
                               "CAST(%ls AS VARCHAR(100)).",
-                              column->name, column->name, column->name, column->name));
+                              column->name, column->name, number, column->name, column->name));
   throw Failure{};
 }
 

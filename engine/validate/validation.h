@@ -135,8 +135,8 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 // would be more. A group has only the columns that it was made by.
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
 // Fail where the same can't be told: in an operand that is a `looseTextIn`, and in a whole
-// statement once it is validated.
-void requireClear(const SqlValExp& operand, uint32_t kind);
+// statement once it is validated. `number` is the type that the operand should be cast to.
+void requireClear(const SqlValExp& operand, uint32_t kind, const char* number = "DOUBLE");
 void requireClearMeaning(SqlStmtNode& root);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.

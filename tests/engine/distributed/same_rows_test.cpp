@@ -613,11 +613,16 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
 }
 
 TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
-  servers().execute("lite",
-                    {"CREATE TABLE post (id, answers)",
-                     "INSERT INTO post VALUES (999999999999999998, NULL), "
-                     "(1000000000000000001, 999999999999999998), (1000000000000000002, 7)"});
+  servers().execute("lite", {"CREATE TABLE post (id, answers)",
+                             "INSERT INTO post VALUES (999999999999999998, NULL), "
+                             "(1000000000000000001, 999999999999999998), (1000000000000000002, 7)",
+                             "CREATE TABLE done (id)"});
   connect(servers().sections());
+  const std::string isDone = "DELETE FROM post WHERE id IN (SELECT id FROM done)";
+  EXPECT_EQ(connection->execute(isDone), 0);
+  // A DOUBLE would name the neighbours, too.
+  servers().execute("lite", {"INSERT INTO done VALUES ('1000000000000000003')"});
+  EXPECT_THAT(errorOf(isDone), testing::HasSubstr("CAST(id AS NUMERIC(38, 10))"));
   EXPECT_THAT(rows("SELECT MAX(id) FROM post"), testing::ElementsAre("1000000000000000002"));
   EXPECT_THAT(rows("SELECT answers FROM post WHERE id > 1000000000000000001"),
               testing::ElementsAre("7"));
