@@ -127,8 +127,8 @@ class ExpressionValidator {
     }
     keepsTexts_ = keptTexts;
     for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
-    const bool isOfGroup =
-        !scope_.stmt.groupBy.empty() && place_ != Place::kWhere && place_ != Place::kOn;
+    const bool isOfGroup = !scope_.stmt.groupBy.empty() && !inSetFunction_ &&
+                           place_ != Place::kWhere && place_ != Place::kOn;
     for (SqlCond* cond : conditions) compareAsNumbers(v_, *cond, isOfGroup);
     shareComparisonTypes(groups);
   }

@@ -672,6 +672,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
       EXPECT_EQ(rows("SELECT id FROM " + std::string(source) + " d WHERE " + condition), found)
           << condition << " in " << source;
   }
+  EXPECT_THAT(rows("SELECT most, COUNT(CASE WHEN x > 100 THEN 1 END) FROM t GROUP BY most"),
+              testing::ElementsAre("90|1", "200|1"));
   for (const char* condition : {"x <> id", "NOT x = id", "x NOT IN (SELECT id FROM t)"})
     EXPECT_THAT(rows("SELECT x FROM halves, (SELECT id FROM t WHERE id = 5) five WHERE " +
                      std::string(condition)),
