@@ -1,28 +1,8 @@
 #include "engine/exec/union_reader.h"
 
-#include <cmath>
-
-#include "engine/base/errors.h"
 #include "engine/types/conversion.h"
 
 namespace engine {
-namespace {
-
-// Beside numbers, a text is one of SQLite's, which lets any value into any column. Of 12abc or 7.5
-// an INTEGER would keep 12 or 7. An empty text is a missing number.
-Value convertedMember(const Value& value, XoType type, Arena& memory) {
-  if (value.isNull() || !isText(value.type) || !isNumber(type)) return convert(value, type, memory);
-  if (displayText(value).empty()) return Value::null(type);
-  Value number;
-  if (convertForStoring(value, SQL_DOUBLE, memory, number) != Conversion::Done ||
-      (isInteger(type) && std::trunc(number.floating()) != number.floating())) {
-    recordText(value, type, " in a UNION");
-    throw Failure{};
-  }
-  return convert(value, type, memory);
-}
-
-}  // namespace
 
 void UnionSink::add(const SqlRow& row) {
   if (wantedRows_ == 0) return;
@@ -33,7 +13,7 @@ void UnionSink::add(const SqlRow& row) {
     const SqlColNode& column = *result_.outputColumns[i];
     const bool fits = value.type == column.type.code || column.arrayIndex != kNotSet;
     row_->cells()[result_.outputSlots[i]] =
-        fits ? value : convertedMember(value, column.type.code, memory_);
+        fits ? value : convert(value, column.type.code, memory_);
   }
   next_.add(*row_);
 }

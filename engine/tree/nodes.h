@@ -85,7 +85,8 @@ enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000,
                           kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000,
-                          kColumnIsMixed = 0x400000;  // numbers, or pictures, and texts
+                          kColumnIsMixed = 0x400000,  // numbers, or pictures, and texts
+    kColumnIsEmpty = 0x800000;                        // so far, so that its type is open
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
 // stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits

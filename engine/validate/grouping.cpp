@@ -70,7 +70,7 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
     const XoType type = exp->operandType;
     const bool numeric = (isNumber(type) && type != SQL_BIT) || type == XO_TYPE_ANY;
     if (exp->setFunctions & (kSetAvg | kSetSum) && !numeric) {
-      requireClear(*exp, kColumnTakesAnything);
+      refuseLooseText(*exp);
       failUnder(recordedAs, Message::SetFunctionNeedsNumber);
     }
   }

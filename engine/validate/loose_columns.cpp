@@ -53,75 +53,98 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
   return isNumber(type) && (isOrder || !isInteger(type) || !isFixed);
 }
 
-void requireClearComparison(const SqlValExp& a, const SqlValExp& b, bool isOrder) {
-  for (const auto& [operand, other] : {std::pair(&a, &b), {&b, &a}}) {
-    // As DOUBLEs, keys of 64 bits would be equal to their neighbours.
-    const char* const number = other->resultType.code == SQL_BIGINT ? "NUMERIC(38, 10)" : "DOUBLE";
-    if (isComparedAsNumber(*other, isOrder)) {
-      requireClear(*operand, kColumnTakesAnything, number);
-    } else if (!operand->column() && isNumber(other->resultType.code)) {
-      // What CASE or a subquery gives would be compared as a number, too, and 'n/a' then as none.
-      requireClear(*operand, kColumnIsMixed, number);
-    } else if (isOrder && looseTextIn(*operand, kColumnIsMixed)) {
-      requireClear(*other, kColumnIsMixed);
-      if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value);
+bool isLooseText(const SqlValExp& exp) {
+  const SqlColNode* const column = exp.column();
+  return column && column->operatorSupport & (kColumnTakesAnything | kColumnIsMixed) &&
+         isText(column->type.code) && column->reading == ColumnReading::kTyped;
+}
+
+bool isMixedText(const SqlValExp& exp) {
+  return isLooseText(exp) && exp.column()->operatorSupport & kColumnIsMixed;
+}
+
+// The rest is for a reference `exp` to a column of texts that takes anything, or for a subquery
+// that gives it. It `isMixed` if the column holds numbers, too. These tell whether its place leaves
+// no doubt that the texts are meant.
+
+bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
+  if (const SqlStmtNode* const list = other.query(); list && !list->isQuery())
+    return !list->rows.find([&](const SqlUpdateSetList* row) {
+      return !isClearBeside(*row->front()->value, isOrder, isMixed);
+    });
+  if (isNumber(other.resultType.code)) return !isComparedAsNumber(other, isOrder);
+  if (isOrder && isMixed && other.holds(SqlValType::kLiteral))
+    refuseTextOfNumber(other.value->value);
+  return !(isOrder && isMixed && isMixedText(other));
+}
+
+bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
+  if (cond.op & (kOpLike | kOpIsNull | kOpExists | kOpUnique)) return true;
+  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
+  for (const SqlValExp* other : {cond.left, cond.right, cond.third}) {
+    if (!other || (other == cond.left) == (&exp == cond.left)) continue;
+    const bool isClear = exp.query() ? !isNumber(other->resultType.code) && !(isOrder && isMixed)
+                                     : isClearBeside(*other, isOrder, isMixed);
+    if (!isClear) return false;
+  }
+  return true;
+}
+
+bool isClear(const SqlValExp& exp, bool isMixed);
+
+// For an item of `query`, which may be a member of a UNION.
+bool isClearItem(const SqlStmtNode& query, const SqlValExp& item, bool isMixed) {
+  const SqlStmtNode* first = &query;
+  while (first->parent && first->parent->kind == SqlNodeKind::kStmt) {
+    const auto& outer = static_cast<const SqlStmtNode&>(*first->parent);
+    if (outer.source == first)
+      return !isMixed || !takesAnything(*outer.insertColumns[item.selectPosition]);
+    first = &outer;
+  }
+  const bool isOperand = first->parent && first->parent->kind == SqlNodeKind::kVal;
+  return !isOperand || isClear(static_cast<const SqlValExp&>(*first->parent->parent), isMixed);
+}
+
+bool isClear(const SqlValExp& exp, bool isMixed) {
+  if (exp.setFunctions & ~kSetDistinct)
+    return exp.setFunctions & kSetCount || (!isMixed && exp.setFunctions & (kSetMin | kSetMax));
+  const SqlNode* const place = exp.parent;
+  if (exp.negated || !place) return !exp.negated;
+  // Texts alone may all be numbers that PHP has stored. Beside an INTEGER, 12.5 would count as 12.
+  const auto isClearOperand = [&] {
+    const SqlValExp& whole = *findAncestor<SqlValExp>(exp.parent);
+    const XoType type = whole.resultType.code;
+    return !isMixed && !isInteger(type) && (!isText(type) || isClear(whole, false));
+  };
+  switch (place->kind) {
+    case SqlNodeKind::kCond: return isClearIn(static_cast<const SqlCond&>(*place), exp, isMixed);
+    case SqlNodeKind::kScalarCall: {
+      const auto& call = static_cast<const SqlScalarCall&>(*place);
+      return !call.function || isTextFunction(*call.function) || sameName(call.name, "CAST") ||
+             sameName(call.name, "CONVERT") || isClearOperand();
     }
+    case SqlNodeKind::kCase: {
+      const bool isCompared = static_cast<const SqlCase&>(*place).operand == &exp;
+      return isCompared ? !isMixed : isClearOperand();
+    }
+    case SqlNodeKind::kCaseWhen: {
+      const bool isCompared = static_cast<const SqlCaseWhen&>(*place).match == &exp;
+      return isCompared ? !isMixed : isClearOperand();
+    }
+    case SqlNodeKind::kStmt: {
+      const auto& query = static_cast<const SqlStmtNode&>(*place);
+      const bool isItem = query.selectList.find([&](auto* item) { return item == &exp; });
+      return !isItem || isClearItem(query, exp, isMixed);  // or a key, by its texts
+    }
+    // The database itself puts a column into another, but not what a query gives.
+    case SqlNodeKind::kUpdateSet:
+      return !exp.query() || !isMixed ||
+             !takesAnything(*static_cast<const SqlUpdateSet&>(*place).column);
+    default: return isClearOperand();
   }
-}
-
-void requireClearOperands(const SqlValExp& exp) {
-  if (exp.setFunctions & ~(kSetCount | kSetCountAll | kSetDistinct) || exp.negated)
-    requireClear(exp, kColumnIsMixed);
-  // Texts alone may all be numbers that PHP has stored. Beside an INTEGER 12.5 would count as 12.
-  const uint32_t kind =
-      isInteger(exp.resultType.code) && !exp.setFunctions ? kColumnTakesAnything : kColumnIsMixed;
-  if (exp.isArithmetic())
-    for (const SqlValExp* operand : {exp.left, exp.right}) requireClear(*operand, kind);
-  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
-  if (isNumber(exp.resultType.code))
-    for (const SqlValExp* result : results) requireClear(*result, kind);
-  if (exp.caseExp && exp.caseExp->operand) {
-    for (const SqlCaseWhen* when : exp.caseExp->whens)
-      requireClearComparison(*exp.caseExp->operand, *when->match, false);
-  }
-  const SqlScalarCall* const call = exp.call;
-  const bool takesTexts = !call || !call->function || isTextFunction(*call->function) ||
-                          sameName(call->name, "CAST") || sameName(call->name, "CONVERT");
-  for (int i = 0; call && i < call->arguments.size(); ++i) {
-    if (results.empty() && !takesTexts) requireClear(*call->arguments[i], kColumnIsMixed);
-    if (results.empty() || i == 0 || mayGive(*call, i)) continue;
-    requireClearComparison(*call->arguments.front(), *call->arguments[i], false);
-    if (isNumber(call->arguments[i]->resultType.code))
-      requireClear(*call->arguments.front(), kColumnIsMixed);
-  }
-}
-
-// As a text, 1000 would be stored as '1000', which SQLite doesn't find by 1000.
-void requireStoredAsGiven(const SqlValExp& item, const SqlColNode& target) {
-  const SqlColNode* const column = looseTextIn(item, kColumnIsMixed);
-  if (!column || !takesAnything(target)) return;
-  addErrorWithState("HYC00",
-                    formatted("Column <%ls> holds numbers and texts, and the statement would store "
-                              "texts of both. Select it without DISTINCT, GROUP BY, UNION or "
-                              "CASE, or CAST it.",
-                              column->name));
-  throw Failure{};
 }
 
 }  // namespace
-
-const SqlColNode* looseTextIn(const SqlValExp& exp, uint32_t kind) {
-  if (exp.setFunctions & (kSetCount | kSetCountAll)) return nullptr;
-  std::vector<SqlValExp*> given = resultsOfChoice(exp);
-  const SqlStmtNode* query = exp.query() && exp.query()->isQuery() ? exp.query() : nullptr;
-  for (; query; query = query->nextUnion) given.push_back(query->selectList.front());
-  for (const SqlValExp* each : given)
-    if (const SqlColNode* const column = looseTextIn(*each, kind)) return column;
-  const SqlColNode* const column = exp.column();
-  const bool isFound = column && column->operatorSupport & kind && isText(column->type.code) &&
-                       column->reading == ColumnReading::kTyped;
-  return isFound ? column : nullptr;
-}
 
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
   SqlValExp& item = *query.selectList[place];
@@ -162,14 +185,15 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   }
 }
 
-void requireClear(const SqlValExp& operand, uint32_t kind, const char* number) {
-  const SqlColNode* const column = looseTextIn(operand, kind);
-  if (!column) return;
-  addErrorWithState("HYC00",
-                    formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                              "either. Use CAST(%ls AS %s) with WHERE %ls > 0 on its table, or "
-                              "CAST(%ls AS VARCHAR(100)).",
-                              column->name, column->name, number, column->name, column->name));
+void refuseLooseText(const SqlValExp& exp) {
+  if (!isLooseText(exp)) return;
+  const WideText name = exp.column()->name;
+  addErrorWithState(
+      "HYC00",
+      formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
+                "with WHERE %ls > 0 on its table. For texts use CAST(%ls AS VARCHAR(100)).",
+                name, name, name, name));
   throw Failure{};
 }
 
@@ -177,26 +201,18 @@ void requireClearMeaning(SqlStmtNode& root) {
   // With those put in, the statement is validated once more.
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&root))
     if (table->flags & kTableMerged) return;
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(&root)) requireClearOperands(*exp);
-  for (const SqlCond* cond : nodesOf<SqlCond>(&root)) {
-    if (!(cond->op & (kOpComparison | kOpBetween | kOpIn))) continue;
-    const bool isOrder = cond->op & (kOpLess | kOpGreater | kOpBetween);
-    for (const SqlValExp* other : {cond->right, cond->third})
-      if (other) requireClearComparison(*cond->left, *other, isOrder);
-  }
-  for (const SqlStmtNode* query = root.source; query && query->isQuery(); query = query->nextUnion)
-    for (int i = 0; i < root.insertColumns.size(); ++i)
-      requireStoredAsGiven(*query->selectList[i], *root.insertColumns[i]);
-  for (const SqlUpdateSet* assignment : root.setRow)
-    if (assignment->value->query()) requireStoredAsGiven(*assignment->value, *assignment->column);
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&root))
+    if (isLooseText(*exp) && !isClear(*exp, isMixedText(*exp))) refuseLooseText(*exp);
 }
 
-// Pictures can be texts, too.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
   const XoType own = item.resultType.code;
-  const bool fits = (isText(own) && (isNumber(other.code) || isDateTime(other.code))) ||
-                    (isBinary(own) && (isBinary(other.code) || isText(other.code)));
-  if (!fits || !isColumn(item) || !isLooseInDatabase(*item.column())) return;
+  if (isMixedText(item) && !isText(other.code)) refuseLooseText(item);
+  if (!isColumn(item) || !isLooseInDatabase(*item.column())) return;
+  const bool isOpen = item.column()->operatorSupport & kColumnIsEmpty;
+  const bool fits =
+      (isText(own) && isDateTime(other.code)) || (isBinary(own) && isBinary(other.code));
+  if (!isOpen && !fits) return;
   item.column()->type = other;
   generateValueType(v.tree, item);
 }

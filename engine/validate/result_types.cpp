@@ -167,8 +167,7 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   }
   if (!hasArithmetic(code) || (isText(code) && exp.type != SqlExpType::kAdd) ||
       (isDateTime(code) && exp.type >= SqlExpType::kMul)) {
-    for (const SqlValExp* operand : {exp.left, exp.right})
-      requireClear(*operand, kColumnTakesAnything);
+    for (const SqlValExp* operand : {exp.left, exp.right}) refuseLooseText(*operand);
     fail(Message::UnsupportedArithmetic, code);
   }
   SqlTypeInfo type = code == left.code ? left : right;

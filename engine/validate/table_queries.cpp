@@ -41,10 +41,12 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     // A column compares alike whether or not its table is merged.
     column->operatorSupport =
         kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
-    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
-      for (const uint32_t kind : {kColumnTakesAnything, kColumnIsMixed})
-        if (looseTextIn(*member->selectList[item->selectPosition], kind))
-          column->operatorSupport |= kind;
+    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion) {
+      const SqlColNode* const source = member->selectList[item->selectPosition]->column();
+      if (source && isText(source->type.code))
+        column->operatorSupport |=
+            source->operatorSupport & (kColumnTakesAnything | kColumnIsMixed);
+    }
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

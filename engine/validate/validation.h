@@ -125,19 +125,17 @@ void takeAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- loose_columns.cpp
 
-// A column of texts of which `exp` may give one, and that takes anything or holds numbers, too, as
-// `kind` says by kColumnTakesAnything or kColumnIsMixed; or null.
-const SqlColNode* looseTextIn(const SqlValExp& exp, uint32_t kind);
 // For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
 // columns without a clear type go into another as they are stored.
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
 // A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
 // would be more. A group has only the columns that it was made by.
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
-// Fail where the same can't be told: in an operand that is a `looseTextIn`, and in a whole
-// statement once it is validated. `number` is the type that the operand should be cast to.
-void requireClear(const SqlValExp& operand, uint32_t kind, const char* number = "DOUBLE");
+// Fails unless each other use of such a column is one of its texts, or of what the statement gives
+// or stores as it is.
 void requireClearMeaning(SqlStmtNode& root);
+// Says so for a reference that is about to fail as it is a text, which it may only seem to be.
+void refuseLooseText(const SqlValExp& exp);
 // Such a column is a text until it has values, also if it will be numbers or pictures, as that of
 // the other query of a UNION is.
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);

@@ -16,7 +16,7 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
-  enum class Kind { kNumbers, kIntegers, kPictures, kLongPictures, kTexts, kMixed };
+  enum class Kind { kUnknown, kNumbers, kIntegers, kPictures, kLongPictures, kTexts, kMixed };
   using Kinds = std::map<std::u16string, Kind>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}
@@ -37,7 +37,7 @@ class LooseValues {
 
  private:
   struct Finding {
-    Kind kind = Kind::kTexts;
+    Kind kind = Kind::kUnknown;
     bool hasHadValues = false;
     std::u16string state;  // the database's when it was found
   };

@@ -167,7 +167,7 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   LooseValues::Kinds unclear;
   for (const CatalogColumn& column : columns)
     if (column.foreign)
-      unclear[column.name] = column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kTexts;
+      unclear[column.name] = column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
   const LooseValues::Kinds kinds = looseValues_.kindsOf(table, unclear);
   for (CatalogColumn& column : columns) {
     if (!column.foreign) continue;
@@ -181,7 +181,9 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
     const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
     column.type = found.type;
     column.size = found.size;
-    column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed ? kColumnIsMixed : 0u);
+    column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed     ? kColumnIsMixed
+                                                : kind == Kind::kUnknown ? kColumnIsEmpty
+                                                                         : 0u);
   }
 }
 
