@@ -33,8 +33,9 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
     if (takesAnything(*column) && isText(column->type.code))
       hint = formatted(
           " Column <%ls> holds texts, not only numbers. For a single row, a query can "
-          "compute it: SET %ls = (SELECT CAST(%ls AS INTEGER) + 1 FROM ...).",
-          column->name, refused->column->name, column->name);
+          "compute it: SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ...).",
+          column->name, refused->column->name, column->name,
+          isInteger(refused->value->resultType.code) ? "INTEGER" : "DOUBLE");
   // SQLite takes the first of several rows.
   SqlStmtNode* const query = findsRows ? refused->value->query() : nullptr;
   if (query && !target.dialect().refusesSecondRow && !hasSetFunction(&query->selectList) &&

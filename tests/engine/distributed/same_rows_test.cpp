@@ -570,8 +570,10 @@ TEST_F(Distributed, AnEmptyColumnOfSqlitesIsNumbersToWhoComputesWithIt) {
   EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = visits + 1"); },
               testing::ThrowsMessage<support::EngineError>(
                   testing::HasSubstr("Column <visits> may hold numbers and texts")));
-  EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = CAST(visits AS INTEGER) + 1"); },
-              testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("SET visits = (")));
+  for (const std::string number : {"CAST(visits AS INTEGER) + 1", "CAST(visits AS DOUBLE) + 1"})
+    EXPECT_THAT([&] { connection->execute("UPDATE hits SET visits = " + number); },
+                testing::ThrowsMessage<support::EngineError>(
+                    testing::HasSubstr("SET visits = (SELECT " + number)));
   const std::string home = " FROM hits WHERE page = 'home'";
   connection->execute("UPDATE hits SET visits = (SELECT CAST(visits AS INTEGER) + 1" + home +
                       ") WHERE page = 'home'");
