@@ -143,8 +143,12 @@ void refuseTextsBesideNumbers(DistributedConnection& connection,
     const std::string text = displayText(exp->value->value);
     const std::string_view number = platform::trim(text);
     if (isWholeNumberText(number)) continue;
-    addErrorWithState("22018", formatted("'%s' is not a number. Column:%ls.%s", text, column->name,
-                                         number.empty() ? " Find missing ones with IS NULL." : ""));
+    const char* hint = number.empty() ? " Find missing ones with IS NULL." : "";
+    // A script that runs each day meets days without an 'n/a'.
+    if (!number.empty() && takesAnything(*column))
+      hint = " It holds no texts now. Its CAST to VARCHAR(100) can be compared with any.";
+    addErrorWithState("22018",
+                      formatted("'%s' is not a number. Column:%ls.%s", text, column->name, hint));
     throw Failure{};
   }
 }

@@ -607,6 +607,8 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(rows("SELECT SUM(x) FROM t"), testing::ElementsAre("NULL"));
   connection->execute("INSERT INTO t VALUES ((95), (1000))");
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
+  EXPECT_THAT(errorOf("SELECT x FROM t WHERE x = 'NA'"), testing::HasSubstr("CAST to VARCHAR"));
+  EXPECT_THAT(rows("SELECT x FROM t WHERE CAST(x AS VARCHAR(100)) = 'NA'"), testing::IsEmpty());
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
   EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("may mean either"));
