@@ -18,26 +18,26 @@ bool isLooseInDatabase(const SqlColNode& column) {
   return takesAnything(column) && column.table->location;
 }
 
+constexpr SqlTypeInfo kAsInteger{.code = SQL_BIGINT, .length = 8, .precision = 19, .nullable = 1};
+constexpr SqlTypeInfo kAsDouble{.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+constexpr SqlTypeInfo kAsDecimal{.code = SQL_DECIMAL, .precision = 38, .scale = 10, .nullable = 1};
+
 // All references that want the same share one more column of the table.
-void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading) {
+void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading, const SqlTypeInfo& type) {
   SqlColNode& reference = *exp.column();
   SqlTableNode& table = *reference.table;
   const SqlColNode& own = *table.columns[reference.columnNumber];
   SqlColNode* column = table.columns.find([&](const SqlColNode* each) {
-    return each->reading == reading && std::u16string_view(each->name) == own.name;
+    return each->reading == reading && each->type.code == type.code &&
+           std::u16string_view(each->name) == own.name;
   });
   if (!column) {
     column = v.tree.make<SqlColNode>(own);
     column->usage = 0;
     column->reading = reading;
-    if (reading != ColumnReading::kAsStored) {
-      const bool isInteger = reading == ColumnReading::kInteger;
-      column->type = {.code = isInteger ? XoType{SQL_BIGINT} : XoType{SQL_DOUBLE},
-                      .length = 8,
-                      .precision = isInteger ? 19 : 15,
-                      .nullable = 1};
+    column->type = type;
+    if (reading != ColumnReading::kAsStored)
       column->operatorSupport = uint32_t{kOpEqual} | DAM_COLUMN_HAS_DEFAULT;
-    }
     addColumn(v.tree, table, column);
   }
   bindColumn(reference, table, *column, reference.usage);
@@ -152,7 +152,7 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
       (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
       !query.distinct && query.groupBy.empty() && !query.having &&
       !hasSetFunction(&query.selectList))
-    readAs(v, item, ColumnReading::kAsStored);
+    readAs(v, item, ColumnReading::kAsStored, item.column()->type);
 }
 
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
@@ -164,7 +164,7 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     const bool isMixed = column.operatorSupport & kColumnIsMixed;
     if (!(takesAnything(column) && isText(column.type.code)) && !isMixed) continue;
     // x BETWEEN a AND b compares x with both, but a only with x.
-    bool isBesideNumber = false, isBesideOther = false;
+    bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
       if (other->holds(SqlValType::kParam)) {
@@ -175,13 +175,18 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
         if (!other->value->param.typedByValue) continue;
       }
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
+      isBesideLongKey |= other->resultType.code == SQL_BIGINT && other->value;
     }
     if (!isBesideNumber || isBesideOther || !isLooseInDatabase(column) || isOfGroup) continue;
     // The comparisons that spell out an IN list share the operand.
     *operand = copyTree(v.tree, *operand);
     const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;
     const bool isKey = !isOrder && isInteger(other.resultType.code);
-    readAs(v, **operand, isKey ? ColumnReading::kInteger : ColumnReading::kNumber);
+    // As a DOUBLE, a key of 64 bits would be more than itself.
+    readAs(v, **operand, isKey ? ColumnReading::kInteger : ColumnReading::kNumber,
+           isKey             ? kAsInteger
+           : isBesideLongKey ? kAsDecimal
+                             : kAsDouble);
   }
 }
 
