@@ -106,8 +106,8 @@ bool isClearItem(const SqlStmtNode& query, const SqlValExp& item, bool isMixed) 
 }
 
 bool isClear(const SqlValExp& exp, bool isMixed) {
-  if (exp.setFunctions & ~kSetDistinct)
-    return exp.setFunctions & kSetCount || (!isMixed && exp.setFunctions & (kSetMin | kSetMax));
+  if (exp.setFunctions & kSetCount) return true;
+  if (exp.setFunctions & (isMixed ? ~kSetDistinct : kSetSum | kSetAvg)) return false;
   const SqlNode* const place = exp.parent;
   if (exp.negated || !place) return !exp.negated;
   // Texts alone may all be numbers that PHP has stored. Beside an INTEGER, 12.5 would count as 12.
@@ -120,12 +120,20 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
     case SqlNodeKind::kCond: return isClearIn(static_cast<const SqlCond&>(*place), exp, isMixed);
     case SqlNodeKind::kScalarCall: {
       const auto& call = static_cast<const SqlScalarCall&>(*place);
-      return !call.function || isTextFunction(*call.function) || sameName(call.name, "CAST") ||
-             sameName(call.name, "CONVERT") || isClearOperand();
+      if (!call.function || isTextFunction(*call.function) || sameName(call.name, "CAST") ||
+          sameName(call.name, "CONVERT"))
+        return true;
+      for (int i = 0; i < call.arguments.size(); ++i)
+        if (call.arguments[i] == &exp && mayGive(call, i)) return isClearOperand();
+      // ABS and ROUND make a text of one, which sorts as such.
+      return !isMixed && call.function->typingArgument() != 1;
     }
     case SqlNodeKind::kCase: {
-      const bool isCompared = static_cast<const SqlCase&>(*place).operand == &exp;
-      return isCompared ? !isMixed : isClearOperand();
+      const auto& choice = static_cast<const SqlCase&>(*place);
+      if (choice.operand != &exp) return isClearOperand();
+      return !isMixed && !choice.whens.find([](const SqlCaseWhen* when) {
+        return !isClearBeside(*when->match, false, false);
+      });
     }
     case SqlNodeKind::kCaseWhen: {
       const bool isCompared = static_cast<const SqlCaseWhen&>(*place).match == &exp;
@@ -140,11 +148,23 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
     case SqlNodeKind::kUpdateSet:
       return !exp.query() || !isMixed ||
              !takesAnything(*static_cast<const SqlUpdateSet&>(*place).column);
+    // price + tax may mean numbers, but name + ' ' + price is a text.
+    case SqlNodeKind::kValExp: {
+      const auto& sum = static_cast<const SqlValExp&>(*place);
+      return !(looseTextIn(*sum.left) && looseTextIn(*sum.right)) && isClearOperand();
+    }
     default: return isClearOperand();
   }
 }
 
 }  // namespace
+
+const SqlColNode* looseTextIn(const SqlValExp& exp) {
+  if (exp.setFunctions & kSetCount) return nullptr;
+  for (const SqlValExp* given : resultsOfChoice(exp))
+    if (const SqlColNode* const column = looseTextIn(*given)) return column;
+  return isLooseText(exp) ? exp.column() : nullptr;
+}
 
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
   SqlValExp& item = *query.selectList[place];
@@ -159,10 +179,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   if (!isOrder && !(cond.op & (kOpEqual | kOpIn))) return;
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
-    if (!*operand || !isColumn(**operand)) continue;
-    const SqlColNode& column = *(*operand)->column();
-    const bool isMixed = column.operatorSupport & kColumnIsMixed;
-    if (!(takesAnything(column) && isText(column.type.code)) && !isMixed) continue;
+    const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
+    if (!column) continue;
+    const bool isMixed = column->operatorSupport & kColumnIsMixed;
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
@@ -177,7 +196,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
       isBesideLongKey |= other->resultType.code == SQL_BIGINT && other->value;
     }
-    if (!isBesideNumber || isBesideOther || !isLooseInDatabase(column) || isOfGroup) continue;
+    if (!isBesideNumber || isBesideOther || isOfGroup || !isColumn(**operand) ||
+        !isLooseInDatabase(*column))
+      continue;
     // The comparisons that spell out an IN list share the operand.
     *operand = copyTree(v.tree, *operand);
     const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;
@@ -191,8 +212,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
 }
 
 void refuseLooseText(const SqlValExp& exp) {
-  if (!isLooseText(exp)) return;
-  const WideText name = exp.column()->name;
+  const SqlColNode* const column = looseTextIn(exp);
+  if (!column) return;
+  const WideText name = column->name;
   addErrorWithState(
       "HYC00",
       formatted("Column <%ls> may hold numbers and texts, and the statement may mean "

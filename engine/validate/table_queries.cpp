@@ -41,12 +41,10 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     // A column compares alike whether or not its table is merged.
     column->operatorSupport =
         kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
-    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion) {
-      const SqlColNode* const source = member->selectList[item->selectPosition]->column();
-      if (source && isText(source->type.code))
+    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
+      if (const SqlColNode* source = looseTextIn(*member->selectList[item->selectPosition]))
         column->operatorSupport |=
             source->operatorSupport & (kColumnTakesAnything | kColumnIsMixed);
-    }
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

@@ -125,6 +125,8 @@ void takeAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- loose_columns.cpp
 
+// The column of texts that takes anything of which `exp` may give one, or null.
+const SqlColNode* looseTextIn(const SqlValExp& exp);
 // For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
 // columns without a clear type go into another as they are stored.
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);

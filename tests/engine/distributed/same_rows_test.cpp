@@ -686,19 +686,34 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                 testing::ElementsAre("2.5"))
         << condition;
   for (const char* query :
-       {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t", "SELECT SUM(x) FROM t",
-        "SELECT x * 2 FROM t", "SELECT ABS(x) FROM t", "SELECT IFNULL(x, 0) + 1 FROM t",
+       {"SELECT MAX(CASE WHEN id < 4 THEN x END) FROM t",
+        "SELECT SUM(x) FROM t",
+        "SELECT x * 2 FROM t",
+        "SELECT ABS(x) FROM t",
+        "SELECT IFNULL(x, 0) + 1 FROM t",
         "SELECT id FROM t WHERE x > (SELECT x FROM t WHERE id = 1)",
-        "SELECT CASE x WHEN 7.0 THEN 1 END FROM t", "SELECT DECODE(x, 5, 'five') FROM t",
+        "SELECT CASE x WHEN 7.0 THEN 1 END FROM t",
+        "SELECT DECODE(x, 5, 'five') FROM t",
         "SELECT id FROM t WHERE IFNULL(x, 'none') <> 5",
         "SELECT id FROM t WHERE 150 IN (SELECT x FROM t WHERE id > 8)",
         "SELECT x FROM (SELECT DISTINCT x FROM t) WHERE x > 100",
         "SELECT x FROM (SELECT DISTINCT x FROM imported) WHERE x > 100",
-        "SELECT x * 2 FROM imported", "SELECT x * x FROM imported", "SELECT SUM(x) FROM imported",
+        "SELECT x * 2 FROM imported",
+        "SELECT x * x FROM imported",
+        "SELECT SUM(x) FROM imported",
         "SELECT CASE x WHEN 'a' THEN 1 ELSE x END FROM imported",
+        "SELECT CASE x WHEN 95.0 THEN 1 END FROM imported",
+        "SELECT x + x FROM imported",
+        "SELECT x FROM imported ORDER BY ABS(x)",
+        "SELECT MAX(ROUND(x, 1)) FROM imported",
+        "SELECT COUNT(*) FROM imported HAVING MAX(x) > 100",
+        "SELECT x FROM (SELECT IFNULL(x, '0') AS x FROM imported) WHERE x > 100",
+        "SELECT SUM(IFNULL(x, '0')) FROM imported",
         "SELECT x FROM t GROUP BY x HAVING x > 100"})
     EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
   EXPECT_THAT(rows("SELECT x FROM imported WHERE x > 100"), testing::ElementsAre("1000"));
+  EXPECT_THAT(rows("SELECT x + ' of ' + x FROM imported WHERE x < 100"),
+              testing::ElementsAre("95 of 95"));
   support::Statement price(*connection, "SELECT x FROM imported WHERE x = ?");
   connection->execute("INSERT INTO imported VALUES ('12.50')");
   price.bind(0, "12.5", LFDS_TYPE_DOUBLE);
@@ -784,7 +799,7 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
        {std::tuple("SELECT COUNT(*) FROM t WHERE x > '200'", "0", "9801"),
         {"SELECT MAX(x) FROM t", "NULL", "10001"},
         {"SELECT MAX(x) FROM v", "NULL", "10001"},
-        {"SELECT x + y FROM t WHERE id = 7", "NULL", "14"},
+        {"SELECT x + 0.5 FROM t WHERE id = 7", "NULL", "7.5"},
         {"SELECT x / 2.0 FROM t WHERE id = 7", "NULL", "3.5"},
         {"SELECT TOP 1 id FROM t ORDER BY x DESC", "1", "10001"}}) {
     connection->execute("UPDATE t SET x = NULL, y = NULL");
