@@ -83,8 +83,9 @@ bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   for (const SqlValExp* other : {cond.left, cond.right, cond.third}) {
     if (!other || (other == cond.left) == (&exp == cond.left)) continue;
-    const bool isClear = exp.query() ? !isNumber(other->resultType.code) && !(isOrder && isMixed)
-                                     : isClearBeside(*other, isOrder, isMixed);
+    const bool isClear = exp.query() || exp.setFunctions
+                             ? !isNumber(other->resultType.code) && !(isOrder && isMixed)
+                             : isClearBeside(*other, isOrder, isMixed);
     if (!isClear) return false;
   }
   return true;
@@ -125,8 +126,10 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
         return true;
       for (int i = 0; i < call.arguments.size(); ++i)
         if (call.arguments[i] == &exp && mayGive(call, i)) return isClearOperand();
-      // ABS and ROUND make a text of one, which sorts as such.
-      return !isMixed && call.function->typingArgument() != 1;
+      // ABS and ROUND make a text of one, which sorts as such. To DECODE(x, 12, 'a') 12.5 is 12.
+      const bool isSought = sameName(call.name, "DECODE");
+      return !isMixed && call.function->typingArgument() != 1 &&
+             !(isSought && isNumber(call.arguments[1]->resultType.code));
     }
     case SqlNodeKind::kCase: {
       const auto& choice = static_cast<const SqlCase&>(*place);

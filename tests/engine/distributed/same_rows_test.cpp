@@ -707,6 +707,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
         "SELECT x FROM imported ORDER BY ABS(x)",
         "SELECT MAX(ROUND(x, 1)) FROM imported",
         "SELECT COUNT(*) FROM imported HAVING MAX(x) > 100",
+        "SELECT COUNT(*) FROM imported HAVING MAX(x) = 95",
+        "SELECT DECODE(x, 95, 1, 0) FROM imported",
         "SELECT x FROM (SELECT IFNULL(x, '0') AS x FROM imported) WHERE x > 100",
         "SELECT SUM(IFNULL(x, '0')) FROM imported",
         "SELECT x FROM t GROUP BY x HAVING x > 100"})
