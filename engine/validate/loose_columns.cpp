@@ -197,7 +197,7 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
         if (!other->value->param.typedByValue) continue;
       }
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
-      isBesideLongKey |= other->resultType.code == SQL_BIGINT && other->value;
+      isBesideLongKey |= other->resultType.code == SQL_BIGINT;
     }
     if (!isBesideNumber || isBesideOther || isOfGroup || !isColumn(**operand) ||
         !isLooseInDatabase(*column))
@@ -253,7 +253,8 @@ void refuseTextOfNumber(const Value& value) {
   if (!isWholeNumberText(platform::trim(text))) return;
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
-                              "which holds both. Write CAST(... AS DOUBLE) for the number.",
+                              "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
+                              "BIGINT for a long key.",
                               text));
   throw Failure{};
 }

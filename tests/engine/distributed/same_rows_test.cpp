@@ -641,8 +641,9 @@ TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
   // Beside a fraction, no number holds them all.
   connection->execute("INSERT INTO post VALUES (0.5, NULL)");
   EXPECT_THAT(errorOf("SELECT MAX(id) FROM post"), testing::HasSubstr("Use CAST"));
-  EXPECT_THAT(rows("SELECT id FROM post WHERE id > 1000000000000000002"),
-              testing::ElementsAre("1000000000000000003"));
+  for (const char* key : {"1000000000000000002", "CAST('1000000000000000002' AS BIGINT)"})
+    EXPECT_THAT(rows("SELECT id FROM post WHERE id > " + std::string(key)),
+                testing::ElementsAre("1000000000000000003"));
 }
 
 TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
