@@ -38,9 +38,14 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
           isInteger(refused->value->resultType.code) ? "INTEGER" : "DOUBLE");
   // SQLite takes the first of several rows.
   SqlStmtNode* const query = findsRows ? refused->value->query() : nullptr;
-  if (query && !target.dialect().refusesSecondRow && !hasSetFunction(&query->selectList) &&
-      std::ranges::all_of(query->tables, [&](auto* table) { return target.holds(*table); }))
-    hint = " Its subquery must give one row for sure: let it select MAX(...).";
+  if (query && !target.dialect().refusesSecondRow &&
+      std::ranges::all_of(query->tables, [&](auto* table) { return target.holds(*table); })) {
+    const SqlColNode* const given = query->selectList.front()->column();
+    if (given && takesAnything(*given) && isText(given->type.code))
+      hint = " Change one row at a time, by a subquery that doesn't read that row.";
+    else if (!hasSetFunction(&query->selectList))
+      hint = " Its subquery must give one row for sure: let it select MAX(...).";
+  }
   addErrorWithState(
       "HYC00",
       formatted(

@@ -42,6 +42,11 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
   EXPECT_THAT(errorOf("UPDATE lite.t SET p = (SELECT q FROM lite.t o WHERE o.id = t.id)"),
               HasSubstr("let it select MAX"));
+  // Of a column without a type, MAX stays here.
+  servers().execute("lite", {"CREATE TABLE v (id INTEGER, x)", "INSERT INTO v VALUES (1, 'a')"});
+  EXPECT_THAT(errorOf("UPDATE v SET x = (SELECT MAX(o.x) FROM v o WHERE o.id = v.id)"),
+              HasSubstr("one row at a time"));
+  EXPECT_EQ(connection->execute("UPDATE v SET x = (SELECT x FROM v WHERE id = 1) WHERE id = 1"), 1);
 }
 
 TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
