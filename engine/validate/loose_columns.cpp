@@ -222,7 +222,8 @@ void refuseLooseText(const SqlValExp& exp) {
       "HYC00",
       formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
                 "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
-                "with WHERE %ls > 0 on its table. For texts use CAST(%ls AS VARCHAR(100)).",
+                "with WHERE %ls < 1E99 on its table, which only numbers meet. For texts use "
+                "CAST(%ls AS VARCHAR(100)).",
                 name, name, name, name));
   throw Failure{};
 }

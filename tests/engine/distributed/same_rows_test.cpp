@@ -727,8 +727,10 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   distinct.bind(0, "100", LFDS_TYPE_INTEGER);
   EXPECT_THAT([&] { distinct.execute(); },
               testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("may mean either")));
-  EXPECT_THAT(rows("SELECT SUM(CAST(x AS DOUBLE)) FROM halves WHERE x > 0"),
-              testing::ElementsAre("7.5"));
+  EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves"), testing::HasSubstr("WHERE x < 1E99"));
+  connection->execute("INSERT INTO halves VALUES (-1)");
+  EXPECT_THAT(rows("SELECT SUM(CAST(x AS DOUBLE)) FROM halves WHERE x < 1E99"),
+              testing::ElementsAre("6.5"));
   EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
                                 "(SELECT x FROM t WHERE x LIKE '7%' OR x LIKE 'n%')"),
             2);
