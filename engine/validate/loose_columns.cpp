@@ -73,8 +73,6 @@ bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
       return !isClearBeside(*row->front()->value, isOrder, isMixed);
     });
   if (isNumber(other.resultType.code)) return !isComparedAsNumber(other, isOrder);
-  if (isOrder && isMixed && other.holds(SqlValType::kLiteral))
-    refuseTextOfNumber(other.value->value);
   return !(isOrder && isMixed && isMixedText(other));
 }
 
@@ -185,17 +183,23 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
     if (!column) continue;
     const bool isMixed = column->operatorSupport & kColumnIsMixed;
+    const DigitsTaken takesDigits = !isMixed  ? DigitsTaken::kAll
+                                    : isOrder ? DigitsTaken::kNone
+                                    : column->operatorSupport & kColumnMakesNumbers
+                                        ? DigitsTaken::kAsStored
+                                        : DigitsTaken::kAll;
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
       if (other->holds(SqlValType::kParam)) {
         freeMarker(v, other->value->param);
-        other->value->param.takesNoDigits = isOrder && isMixed;
+        other->value->param.takesDigits = takesDigits;
         generateValueType(v.tree, *other);
         // Once it has a value, the statement is validated again.
         if (!other->value->param.typedByValue) continue;
       }
+      if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value, takesDigits);
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
       isBesideLongKey |= other->resultType.code == SQL_BIGINT;
     }
@@ -248,10 +252,14 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   generateValueType(v.tree, item);
 }
 
-void refuseTextOfNumber(const Value& value) {
-  if (!isText(value.type) || value.isNull()) return;
+void refuseTextOfNumber(const Value& value, DigitsTaken taken) {
+  if (taken == DigitsTaken::kAll || !isText(value.type) || value.isNull()) return;
   const std::string text = displayText(value);
   if (!isWholeNumberText(platform::trim(text))) return;
+  // Of 9.90 SQLite has made 9.9, and of 0400 400.
+  const bool isAsStored =
+      text.find('.') != text.npos ? text.back() != '0' : text.size() == 1 || text[0] != '0';
+  if (taken == DigitsTaken::kAsStored && isAsStored) return;
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "

@@ -44,7 +44,7 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
       if (const SqlColNode* source = looseTextIn(*member->selectList[item->selectPosition]))
         column->operatorSupport |=
-            source->operatorSupport & (kColumnTakesAnything | kColumnIsMixed);
+            source->operatorSupport & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

@@ -652,7 +652,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                      "INSERT INTO t VALUES (1, 95, 90), (2, 1000, 90), (3, 5, 90), (4, 'n/a', 90), "
                      "(5, '150', 200), (6, NULL, 90), (7, 7.0, 90), (8, '', 90), (9, '150 kg', 90)",
                      "CREATE TABLE halves (x)", "INSERT INTO halves VALUES (2.5), (5), ('n/a')",
-                     "CREATE TABLE imported (x)", "INSERT INTO imported VALUES ('95'), ('1000')"});
+                     "CREATE TABLE imported (x)", "INSERT INTO imported VALUES ('95'), ('1000')",
+                     "CREATE TABLE price (x MONEY)", "INSERT INTO price VALUES ('9.90'), ('n/a')"});
   connect(servers().sections());
   support::Statement above(*connection, "SELECT id FROM t WHERE x > ?");
   above.bind(0, "100", LFDS_TYPE_INTEGER);
@@ -736,11 +737,19 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
             2);
   connection->execute("DELETE FROM t WHERE x > 100");
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
-  support::Statement below(*connection, "SELECT id FROM t WHERE x < ?");
+  EXPECT_THAT(rows("SELECT x FROM price WHERE x IN ('9.9', 'n/a')"),
+              testing::ElementsAre("9.9", "n/a"));
+  EXPECT_THAT(errorOf("SELECT x FROM price WHERE x = '9.90'"),
+              testing::HasSubstr("can be a number"));
   // As PHP gives a number.
-  EXPECT_THAT([&] { below.bind(0, "100", LFDS_TYPE_VARCHAR); },
-              testing::ThrowsMessage<support::EngineError>(
-                  testing::HasSubstr("'100' can be a number or a text")));
+  for (const auto& [query, number] : {std::pair("SELECT id FROM t WHERE x < ?", "100"),
+                                      {"SELECT x FROM price WHERE x = ?", "9.90"}}) {
+    support::Statement statement(*connection, query);
+    EXPECT_THAT([&] { statement.bind(0, number, LFDS_TYPE_VARCHAR); },
+                testing::ThrowsMessage<support::EngineError>(
+                    testing::HasSubstr("can be a number or a text")))
+        << query;
+  }
 }
 
 // As archives are, also before their first rows.
