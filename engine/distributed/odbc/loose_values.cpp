@@ -25,8 +25,9 @@ constexpr std::string_view kSeekKinds =
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '34' "
     "ELSE 44 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '00' END";
+// In a view that joins a NUMBER to a TEXT by UNION, '300' would be less than '' but for the +.
 constexpr std::string_view kKindOfValue =
-    "CASE WHEN typeof($x) = 'blob' THEN 4 + (length($x) > 65535) WHEN $x > '' THEN 3 "
+    "CASE WHEN typeof($x) = 'blob' THEN 4 + (length($x) > 65535) WHEN +$x > '' THEN 3 "
     "WHEN typeof($x) = 'integer' "
     "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN $x < '' THEN 0 END";
 

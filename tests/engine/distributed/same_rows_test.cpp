@@ -589,6 +589,8 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
                     {"CREATE TABLE t (x MONEY)", "CREATE VIEW v AS SELECT x + 0 AS x FROM t",
                      "CREATE VIEW texts AS SELECT x || '' AS x FROM t",
                      "CREATE VIEW mixed AS SELECT IFNULL(x, 'NA') AS x FROM t ORDER BY x",
+                     "CREATE TABLE imported (x TEXT)", "INSERT INTO imported VALUES ('300')",
+                     "CREATE VIEW both AS SELECT x FROM t UNION ALL SELECT x FROM imported",
                      "CREATE TABLE wide (x, a, b, c, d, e, f, g, h)",
                      "INSERT INTO wide (x, h) VALUES (95, 'NA'), (1000, 7)"});
   connect(servers().sections());
@@ -610,6 +612,7 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(errorOf("SELECT x FROM t WHERE x = 'NA'"), testing::HasSubstr("CAST to VARCHAR"));
   EXPECT_THAT(rows("SELECT x FROM t WHERE CAST(x AS VARCHAR(100)) = 'NA'"), testing::IsEmpty());
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
+  EXPECT_THAT(rows("SELECT x FROM both WHERE x > 100"), testing::ElementsAre("1000", "300"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
   EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("may mean either"));
   connection->execute("INSERT INTO t VALUES (NULL)");
