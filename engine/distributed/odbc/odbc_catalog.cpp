@@ -172,7 +172,6 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   for (CatalogColumn& column : columns) {
     if (!column.foreign) continue;
     const Kind kind = kinds.at(column.name);
-    if (column.type == SQL_DOUBLE) column.writtenAs |= kColumnMakesNumbers;
     const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
                         : kind == Kind::kIntegers     ? SQL_BIGINT
                         : kind == Kind::kPictures     ? SQL_VARBINARY

@@ -183,6 +183,8 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
                      : name == u"money" ? kColumnIsMoney
                      : name == u"enum"  ? kColumnIsEnum
                                         : 0;
+  if (dialect.storesAnything && column.foreign && !name.empty())
+    column.writtenAs |= kColumnMakesNumbers;
   return column;
 }
 
