@@ -263,8 +263,9 @@ void refuseTextOfNumber(const Value& value, DigitsTaken taken) {
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
-                              "BIGINT for a long key.",
-                              text));
+                              "BIGINT for a long key. To go on where an ORDER BY has stopped, "
+                              "write CAST(column AS VARCHAR(100)) > '%s'.",
+                              text, text));
   throw Failure{};
 }
 

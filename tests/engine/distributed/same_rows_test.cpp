@@ -740,6 +740,8 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
             2);
   connection->execute("DELETE FROM t WHERE x > 100");
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
+  EXPECT_THAT(rows("SELECT x FROM halves WHERE CAST(x AS VARCHAR(100)) > '2.5' ORDER BY x"),
+              testing::ElementsAre("5", "n/a"));
   EXPECT_THAT(rows("SELECT x FROM price WHERE x IN ('9.9', 'n/a')"),
               testing::ElementsAre("9.9", "n/a"));
   EXPECT_THAT(errorOf("SELECT x FROM price WHERE x = '9.90'"),
