@@ -27,13 +27,14 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
   std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
-  const bool wantsNumber =
-      findsRows && (refused->value->isArithmetic() || isNumber(refused->column->type.code));
-  for (const SqlColNode* column : nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr))
+  const bool wantsNumber = findsRows && (isNumber(refused->value->resultType.code) ||
+                                         isNumber(refused->column->type.code));
+  for (const SqlColNode* column :
+       nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr, Reach::kOwnStatement))
     if (takesAnything(*column) && isText(column->type.code))
       hint = formatted(
-          " Column <%ls> holds texts, not only numbers. For a single row, a query can "
-          "compute it: SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ...).",
+          " Column <%ls> holds texts, not only numbers. Change one row at a time: "
+          "SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ... WHERE id = 7) WHERE id = 7.",
           column->name, refused->column->name, column->name,
           isInteger(refused->value->resultType.code) ? "INTEGER" : "DOUBLE");
   // SQLite takes the first of several rows.
@@ -41,10 +42,10 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   if (query && !target.dialect().refusesSecondRow &&
       std::ranges::all_of(query->tables, [&](auto* table) { return target.holds(*table); })) {
     const SqlColNode* const given = query->selectList.front()->column();
-    if (given && takesAnything(*given) && isText(given->type.code))
-      hint = " Change one row at a time, by a subquery that doesn't read that row.";
-    else if (!hasSetFunction(&query->selectList))
-      hint = " Its subquery must give one row for sure: let it select MAX(...).";
+    const bool isLoose = given && takesAnything(*given) && isText(given->type.code);
+    hint = isLoose || hasSetFunction(&query->selectList)
+               ? " Change one row at a time: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7."
+               : " Its subquery must give one row for sure: let it select MAX(...).";
   }
   addErrorWithState(
       "HYC00",

@@ -46,6 +46,8 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   servers().execute("lite", {"CREATE TABLE v (id INTEGER, x)", "INSERT INTO v VALUES (1, 'a')"});
   EXPECT_THAT(errorOf("UPDATE v SET x = (SELECT MAX(o.x) FROM v o WHERE o.id = v.id)"),
               HasSubstr("one row at a time"));
+  EXPECT_THAT(errorOf("UPDATE v SET id = (SELECT MAX(o.id) FROM v o WHERE o.x = v.x)"),
+              HasSubstr("one row at a time: SET ... = (SELECT"));
   EXPECT_EQ(connection->execute("UPDATE v SET x = (SELECT x FROM v WHERE id = 1) WHERE id = 1"), 1);
 }
 
