@@ -26,7 +26,9 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   const SqlUpdateSet* const refused =
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
-  std::string hint = findsRows ? "" : " Name the rows by a key: WHERE key IN (SELECT key ...).";
+  std::string hint =
+      findsRows ? ""
+                : " Name the rows by a column that differs in each: WHERE id IN (SELECT id ...).";
   const bool wantsNumber = findsRows && (isNumber(refused->value->resultType.code) ||
                                          isNumber(refused->column->type.code));
   for (const SqlColNode* column :
