@@ -148,7 +148,11 @@ LooseValues::Answers LooseValues::answersByReading(Name table, const Names& colu
   std::u16string query;
   for (Name column : columns) {
     const std::u16string kind = filledIn(kKindOfValue, table, column);
-    query += (query.empty() ? u"SELECT MIN(" : u", MIN(") + kind + u") || MAX(" + kind + u")";
+    query += query.empty() ? u"SELECT MIN(" : u", MIN(";
+    query += kind;
+    query += u") || MAX(";
+    query += kind;
+    query += u')';
   }
   const TextRow row = session_.rowsOf(query + u" FROM " + quotedForDatabase(table)).at(0);
   Answers answers;
