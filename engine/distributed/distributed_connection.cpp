@@ -260,6 +260,8 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
     uses[column->table].try_emplace(std::u16string(column->name), false);
   for (const SqlColNode* column : numbersIn(query))
     uses[column->table][std::u16string(column->name)] = true;
+  // All are asked, as the next plan must know what each holds by now.
+  std::u16string firstChanged;
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
     const TableLocation* const location = table->location;
     const bool isFilled = query.type == DAM_INSERT && table == query.tables.front();
@@ -271,9 +273,10 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
             coordinator_->forget_definition(*location);
           changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&
-        changed)
-      return location->name;
+        changed && firstChanged.empty())
+      firstChanged = location->name;
   }
+  if (!firstChanged.empty()) return firstChanged;
   std::vector<SqlColNode*> odd;
   if (succeedsQuietly([&] { odd = oddColumnsIn(query); }) && !odd.empty())
     return odd.front()->table->location->name;

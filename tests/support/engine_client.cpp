@@ -187,6 +187,14 @@ int64_t Statement::execute() {
   return count;
 }
 
+int64_t Statement::execute(std::string_view sql) {
+  closeCursor();
+  int64_t count = 0;
+  check(api_.LFDS_execute_immed_stmt(handle_, toUtf16(sql).c_str(), &count));
+  executed_ = true;
+  return count;
+}
+
 int Statement::columnCount() const {
   int32_t count = 0;
   check(api_.LFDS_get_numcols(handle_, &count));

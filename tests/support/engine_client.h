@@ -108,6 +108,8 @@ class Statement {
   void bind(int marker, std::optional<std::string_view> value, int16_t type = LFDS_TYPE_VARCHAR);
   // Closes the last result, and returns the row count.
   int64_t execute();
+  // Without preparing it, as most programs do.
+  int64_t execute(std::string_view sql);
 
   int columnCount() const;
   bool fetch();

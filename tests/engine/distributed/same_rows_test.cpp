@@ -374,7 +374,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     servers().execute("lite", {"INSERT INTO days VALUES ('2024-02-29 00:00:00')"});
   }
   EXPECT_THAT(rows("SELECT region FROM odd WHERE region < 'F'"), ElementsAre("E"));
-  EXPECT_THAT(errorOf("SELECT ms FROM clock"), testing::HasSubstr("BigInt=1"));
+  servers().execute(
+      "lite", {"CREATE TABLE seen (ms TEXT)", "INSERT INTO seen VALUES ('1700000000000'), ('12')"});
+  for (const char* query :
+       {"SELECT ms FROM clock", "SELECT 1 FROM seen, clock WHERE seen.ms = clock.ms"})
+    EXPECT_THAT(errorOf(query), testing::HasSubstr("BigInt=1")) << query;
   EXPECT_THAT(rows("SELECT SUM(x), AVG(x) FROM halves"), ElementsAre("2|1"));
   for (const char* item : {"SUM(x)", "AVG(x)"}) {
     EXPECT_THAT(errorOf("SELECT " + std::string(item) + " FROM halves WHERE x > 1"),
@@ -836,6 +840,22 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
   servers().execute("lite", {"UPDATE t SET x = 'a' WHERE id = 1"});
   EXPECT_THAT(errorOf("SELECT x FROM t WHERE id = 1"), testing::HasSubstr("Prepare it again"));
   EXPECT_THAT(rows("SELECT x FROM t WHERE id = 1"), testing::ElementsAre("a"));
+}
+
+TEST_F(Distributed, BothColumnsOfAJoinGetTheirFirstTextAtOnce) {
+  servers().execute(
+      "lite", {"CREATE TABLE customer (code)", "CREATE TABLE orders (customer)",
+               "INSERT INTO customer VALUES (1001)", "INSERT INTO orders SELECT * FROM customer",
+               "CREATE VIEW customers AS SELECT code FROM customer",
+               "CREATE VIEW ordered AS SELECT customer FROM orders"});
+  connect(servers().sections());
+  for (const char* count : {"1", "2"}) {
+    support::Statement join(*connection);
+    join.execute("SELECT COUNT(*) FROM customers, ordered WHERE customer = code");
+    EXPECT_THAT(join.rows(), testing::ElementsAre(count));
+    servers().execute("lite",
+                      {"INSERT INTO customer VALUES ('A17')", "INSERT INTO orders VALUES ('A17')"});
+  }
 }
 
 TEST_F(Distributed, AKeptInsertDoesNotCutWhatItsNewColumnTakes) {
