@@ -155,7 +155,10 @@ void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   put("CASE WHEN CAST(", x, " AS ", type, ") = ", x);
   if (isTyped) put(" AND typeof(", x, ") = 'real'");
   put(" THEN CAST(", x, " AS ", type, ")");
-  if (isTyped) put(" ELSE ", x);
+  // SQLite's own text of a number has 15 digits, from which CAST would make another one.
+  if (isTyped)
+    put(" WHEN typeof(", x, ") = 'real' AND CAST(CAST(", x, " AS TEXT) AS REAL) <> ", x,
+        " THEN printf('%!.17g', ", x, ") ELSE ", x);
   // 5.5 is a number, and so unequal to every integer. It comes as one that is no key.
   if (column.reading == ColumnReading::kInteger)
     put(" WHEN CAST(", x, " AS NUMERIC) = ", x, " THEN -9223372036854775807");

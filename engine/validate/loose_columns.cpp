@@ -76,11 +76,23 @@ bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
   return !(isOrder && isMixed && isMixedText(other));
 }
 
+// Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400.
+bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
+  const auto columnOf = [](const SqlValExp& each) {
+    const SqlStmtNode* const query = each.query();
+    return (query && query->isQuery() ? *query->selectList.front() : each).column();
+  };
+  const SqlColNode *const own = columnOf(exp), *const beside = columnOf(other);
+  return own && beside && isText(beside->type.code) &&
+         own->operatorSupport & ~beside->operatorSupport & kColumnMakesNumbers;
+}
+
 bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
   if (cond.op & (kOpLike | kOpIsNull | kOpExists | kOpUnique)) return true;
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   for (const SqlValExp* other : {cond.left, cond.right, cond.third}) {
     if (!other || (other == cond.left) == (&exp == cond.left)) continue;
+    if (isMixed && makesNumberOf(exp, *other)) return false;
     const bool isClear = exp.query() || exp.setFunctions
                              ? !isNumber(other->resultType.code) && !(isOrder && isMixed)
                              : isClearBeside(*other, isOrder, isMixed);
@@ -222,13 +234,14 @@ void refuseLooseText(const SqlValExp& exp) {
   const SqlColNode* const column = looseTextIn(exp);
   if (!column) return;
   const WideText name = column->name;
+  const char* const place =
+      column->table->location ? "on its table" : "inside the query or view that gives it";
   addErrorWithState(
-      "HYC00",
-      formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
-                "with WHERE %ls < 1E99 on its table, which only numbers meet. For texts use "
-                "CAST(%ls AS VARCHAR(100)).",
-                name, name, name, name));
+      "HYC00", formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                         "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
+                         "with WHERE %ls < 1E99 %s, which only numbers meet. For texts use "
+                         "CAST(%ls AS VARCHAR(100)).",
+                         name, name, name, place, name));
   throw Failure{};
 }
 

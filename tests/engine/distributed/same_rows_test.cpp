@@ -736,9 +736,16 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   EXPECT_THAT([&] { distinct.execute(); },
               testing::ThrowsMessage<support::EngineError>(testing::HasSubstr("may mean either")));
   EXPECT_THAT(errorOf("SELECT SUM(x) FROM halves"), testing::HasSubstr("WHERE x < 1E99"));
+  EXPECT_THAT(errorOf("SELECT SUM(y) FROM (SELECT DISTINCT x AS y FROM halves)"),
+              testing::HasSubstr("inside the query"));
   connection->execute("INSERT INTO halves VALUES (-1)");
   EXPECT_THAT(rows("SELECT SUM(CAST(x AS DOUBLE)) FROM halves WHERE x < 1E99"),
               testing::ElementsAre("6.5"));
+  // A number that 15 digits don't tell is found again.
+  servers().execute("lite", {"INSERT INTO price VALUES (20.1 + 0.3)"});
+  EXPECT_THAT(rows("SELECT x FROM price WHERE x = "
+                   "(SELECT MAX(CAST(x AS DOUBLE)) FROM price WHERE x < 1E99)"),
+              testing::ElementsAre("20.400000000000002"));
   EXPECT_EQ(connection->execute("UPDATE t SET most = 1 WHERE x IN "
                                 "(SELECT x FROM t WHERE x LIKE '7%' OR x LIKE 'n%')"),
             2);
@@ -750,6 +757,13 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
               testing::ElementsAre("9.9", "n/a"));
   EXPECT_THAT(errorOf("SELECT x FROM price WHERE x = '9.90'"),
               testing::HasSubstr("can be a number"));
+  servers().execute("lite", {"CREATE TABLE list (code TEXT)", "INSERT INTO list VALUES ('9.90')"});
+  for (const char* query : {"SELECT x FROM price, list WHERE x = code",
+                            "SELECT x FROM price WHERE x NOT IN (SELECT code FROM list)",
+                            "SELECT code FROM list WHERE code NOT IN (SELECT x FROM price)"})
+    EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
+  EXPECT_THAT(rows("SELECT x FROM price, list WHERE x = CAST(code AS DOUBLE)"),
+              testing::ElementsAre("9.9"));
   // As PHP gives a number.
   for (const auto& [query, number] : {std::pair("SELECT id FROM t WHERE x < ?", "100"),
                                       {"SELECT x FROM price WHERE x = ?", "9.90"}}) {
