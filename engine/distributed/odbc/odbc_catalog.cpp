@@ -164,6 +164,15 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
   using Kind = LooseValues::Kind;
+  // SQLite 3.41 and later say BLOB of what a view selects without a type.
+  const auto isBlob = [](const CatalogColumn& column) { return column.type == SQL_LONGVARBINARY; };
+  if (std::ranges::any_of(columns, isBlob) &&
+      !session_
+           .rowsOf(u"SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = " +
+                   quotedForDatabase(table, '\''))
+           .empty()) {
+    for (CatalogColumn& column : columns) column.foreign |= isBlob(column);
+  }
   LooseValues::Kinds unclear;
   for (const CatalogColumn& column : columns)
     if (column.foreign)
