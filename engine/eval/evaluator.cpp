@@ -260,8 +260,19 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
   const XoType type = choice.isStored ? XO_TYPE_ANY : ownType(expression);
   const SqlValExp* result = chosen ? chosen->result : choice.otherwise;
   if (!result) return Value::null(type);
-  if (const Value* known = constantAs(*result, type)) return *known;
-  return convert(evaluate(*result, row), type, scratch_);
+  return convertChosen(*result, evaluate(*result, row), type);
+}
+
+Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoType type) {
+  if (value.isNull() || !isText(value.type) || !isNumber(type)) {
+    const Value* known = constantAs(chosen, type);
+    return known ? *known : flatten(convert(value, type, scratch_), scratch_);
+  }
+  Value number;
+  const Conversion outcome = convertForStoring(value, type, scratch_, number);
+  if (outcome == Conversion::Done) return number;
+  if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
+  throw Failure{};
 }
 
 Value Evaluator::readLeaf(const SqlValNode& leaf, const SqlRow* row) {

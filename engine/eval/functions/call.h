@@ -39,6 +39,10 @@ class Call {
   // The argument as it is, and converted. Whatever goes wrong is reported as it is.
   const Value& raw(int i);
   Value converted(int i, XoType type);
+  // The argument as the result of a function that chooses among its arguments.
+  Value chosen(int i, XoType type) {
+    return evaluator_.convertChosen(*node_.arguments[i], raw(i), type);
+  }
   // Any expression for the row of the call.
   Value valueOf(const SqlValExp& expression);
 

@@ -27,7 +27,7 @@ Value cardinality(Call& call) {
 Value ifNull(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
   return explained(
-      [&] { return call.raw(0).isNull() ? call.converted(1, resultType(call)) : call.raw(0); },
+      [&] { return call.raw(0).isNull() ? call.chosen(1, resultType(call)) : call.raw(0); },
       Message::IfNullInput);
 }
 
@@ -92,16 +92,19 @@ Value decode(Call& call) {
     const XoType other = call.declaredType(i);
     if (other != type && isNumber(other)) type = commonType(type, other);
   }
+  const auto choose = [&](int i) {
+    return explained([&] { return call.chosen(i, resultType(call)); }, Message::DecodeResult,
+                     resultType(call));
+  };
   const Value x = read(0, type, Message::DecodeInput);
   int i = 1;
   for (; i + 1 < call.count(); i += 2) {
     const Value search = read(i, type, Message::DecodeSearch);
     if (x.isNull() || search.isNull() ? x.isNull() == search.isNull()
                                       : compareValues(x, search) == 0)
-      return read(i + 1, resultType(call), Message::DecodeResult);
+      return choose(i + 1);
   }
-  return i < call.count() ? read(i, resultType(call), Message::DecodeResult)
-                          : Value::null(resultType(call));
+  return i < call.count() ? choose(i) : Value::null(resultType(call));
 }
 
 Value null(Call&) { return Value::null(SQL_SMALLINT); }
