@@ -208,8 +208,8 @@ bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
   for (SqlValNode* place : marker.places) {
     // Exact numbers arrive as CHAR.
-    if (isText(marker.givenType) && marker.givenType != SQL_CHAR)
-      refuseTextOfNumber(marker.given, place->param.takesDigits);
+    if (place->param.takesNoDigits && isText(marker.givenType) && marker.givenType != SQL_CHAR)
+      refuseTextOfNumber(marker.given);
     if (place->param.isFree && !marker.literal.isEmpty()) {
       if (storesAsGiven(marker, *place)) continue;
       const bool asNumber = !marker.number.isEmpty() && !isText(place->param.type);

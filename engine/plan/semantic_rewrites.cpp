@@ -156,7 +156,7 @@ void describeInput(XoType type, SqlParam& param) {
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
            .isFree = param.isFree,
            .takesNoOtherText = param.takesNoOtherText,
-           .takesDigits = param.takesDigits};
+           .takesNoDigits = param.takesNoDigits};
 }
 
 SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {

@@ -87,7 +87,7 @@ inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000,
                           kColumnIsMixed = 0x400000,  // numbers, or pictures, and texts
     kColumnIsEmpty = 0x800000,                        // so far, so that its type is open
-    kColumnMakesNumbers = 0x1000000;                  // of the texts '9.90' and '0400'
+    kColumnMakesNumbers = 0x1000000;                  // of the texts '+49' and '0400'
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
 // stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits
@@ -136,10 +136,6 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   bool isStar() const { return name.empty() && resultPosition == kNotSet; }
 };
 
-// Which texts of numbers may stand beside a column that holds numbers and texts: all, those that
-// SQLite has not changed where it makes numbers of them, or none.
-enum class DigitsTaken : int16_t { kAll, kAsStored, kNone };
-
 // What a parameter marker is described with. Its type is SqlParam::type.
 struct SqlParam {
   static constexpr int32_t kAnyValue = -1;  // for a column that takes any, as it is given
@@ -160,7 +156,7 @@ struct SqlParam {
   bool typedByValue = false;
   bool digitsCount = false;       // the plan also depends on how many places the literal has
   bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
-  DigitsTaken takesDigits{};      // as refuseTextOfNumber says
+  bool takesNoDigits = false;     // as a text, which refuseTextOfNumber is for
 };
 
 enum class SqlValType : int16_t {

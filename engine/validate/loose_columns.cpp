@@ -76,15 +76,19 @@ bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
   return !(isOrder && isMixed && isMixedText(other));
 }
 
-// Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400.
+// Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400. refuseTextOfNumber is for what is known
+// before the rows.
 bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
-  const auto columnOf = [](const SqlValExp& each) {
+  const auto itemOf = [](const SqlValExp& each) -> const SqlValExp& {
     const SqlStmtNode* const query = each.query();
-    return (query && query->isQuery() ? *query->selectList.front() : each).column();
+    return query && query->isQuery() ? *query->selectList.front() : each;
   };
-  const SqlColNode *const own = columnOf(exp), *const beside = columnOf(other);
-  return own && beside && isText(beside->type.code) &&
-         own->operatorSupport & ~beside->operatorSupport & kColumnMakesNumbers;
+  const auto makesNumbers = [](const SqlValExp& item) {
+    return item.column() && item.column()->operatorSupport & kColumnMakesNumbers;
+  };
+  const SqlValExp& beside = itemOf(other);
+  return makesNumbers(itemOf(exp)) && !makesNumbers(beside) && isText(beside.resultType.code) &&
+         !beside.holds(SqlValType::kLiteral) && !beside.holds(SqlValType::kParam);
 }
 
 bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
@@ -194,24 +198,22 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
     const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
     if (!column) continue;
-    const bool isMixed = column->operatorSupport & kColumnIsMixed;
-    const DigitsTaken takesDigits = !isMixed  ? DigitsTaken::kAll
-                                    : isOrder ? DigitsTaken::kNone
-                                    : column->operatorSupport & kColumnMakesNumbers
-                                        ? DigitsTaken::kAsStored
-                                        : DigitsTaken::kAll;
+    // '100' may mean the number. Nor does '+49' equal the 49 that SQLite makes of it in a NUMBER.
+    const bool takesNoDigits = column->operatorSupport & kColumnIsMixed &&
+                               (isOrder || column->operatorSupport & kColumnMakesNumbers);
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
       if (other->holds(SqlValType::kParam)) {
         freeMarker(v, other->value->param);
-        other->value->param.takesDigits = takesDigits;
+        other->value->param.takesNoDigits = takesNoDigits;
         generateValueType(v.tree, *other);
         // Once it has a value, the statement is validated again.
         if (!other->value->param.typedByValue) continue;
       }
-      if (other->holds(SqlValType::kLiteral)) refuseTextOfNumber(other->value->value, takesDigits);
+      if (takesNoDigits && other->holds(SqlValType::kLiteral))
+        refuseTextOfNumber(other->value->value);
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
       isBesideLongKey |= other->resultType.code == SQL_BIGINT;
     }
@@ -265,14 +267,10 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   generateValueType(v.tree, item);
 }
 
-void refuseTextOfNumber(const Value& value, DigitsTaken taken) {
-  if (taken == DigitsTaken::kAll || !isText(value.type) || value.isNull()) return;
+void refuseTextOfNumber(const Value& value) {
+  if (!isText(value.type) || value.isNull()) return;
   const std::string text = displayText(value);
-  if (!isWholeNumberText(platform::trim(text))) return;
-  // Of 9.90 SQLite has made 9.9, and of 0400 400.
-  const bool isAsStored =
-      text.find('.') != text.npos ? text.back() != '0' : text.size() == 1 || text[0] != '0';
-  if (taken == DigitsTaken::kAsStored && isAsStored) return;
+  if (!isWholeNumberText(platform::trim(text, " \t\n\v\f\r"))) return;
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "

@@ -45,8 +45,8 @@ bool takesAnything(const SqlColNode& column);
 XoType typeStoredIn(const SqlColNode& column, XoType given);
 
 // For a text that is compared with such a column where it holds numbers and texts. Fails if the
-// text says a number that isn't `taken`: PHP gives all values as texts, and 95 is more than '100'.
-void refuseTextOfNumber(const Value& value, DigitsTaken taken);
+// text says a number: PHP gives all values as texts, and 95 is more than '100'.
+void refuseTextOfNumber(const Value& value);
 
 // The text, without the blanks at its end that the column has no room for. Fails with 22001 if that
 // is not enough. The column's size counts characters.

@@ -178,13 +178,15 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
     if (dialect.storesAnything && isNameOfNumber(name)) column.type = SQL_DOUBLE;
   }
-  column.writtenAs = name == u"uuid"    ? kColumnIsUuid
-                     : name == u"inet"  ? kColumnIsAddress
-                     : name == u"money" ? kColumnIsMoney
-                     : name == u"enum"  ? kColumnIsEnum
-                                        : 0;
-  if (dialect.storesAnything && column.foreign && !name.empty())
-    column.writtenAs |= kColumnMakesNumbers;
+  // To SQLite these are names like any other: a UUID may be written in capitals there.
+  if (dialect.storesAnything)
+    column.writtenAs = column.foreign && !name.empty() ? kColumnMakesNumbers : 0;
+  else
+    column.writtenAs = name == u"uuid"    ? kColumnIsUuid
+                       : name == u"inet"  ? kColumnIsAddress
+                       : name == u"money" ? kColumnIsMoney
+                       : name == u"enum"  ? kColumnIsEnum
+                                          : 0;
   return column;
 }
 

@@ -753,13 +753,16 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
   EXPECT_THAT(rows("SELECT x FROM halves WHERE CAST(x AS VARCHAR(100)) > '2.5' ORDER BY x"),
               testing::ElementsAre("5", "n/a"));
-  EXPECT_THAT(rows("SELECT x FROM price WHERE x IN ('9.9', 'n/a')"),
+  EXPECT_THAT(rows("SELECT x FROM price WHERE x IN (9.9, 'n/a')"),
               testing::ElementsAre("9.9", "n/a"));
-  EXPECT_THAT(errorOf("SELECT x FROM price WHERE x = '9.90'"),
-              testing::HasSubstr("can be a number"));
+  for (const char* condition : {"x = '9.9'", "x <> '+9.90'", "x NOT IN ('n/a', '\t99E-1')"})
+    EXPECT_THAT(errorOf("SELECT x FROM price WHERE " + std::string(condition)),
+                testing::HasSubstr("can be a number"))
+        << condition;
   servers().execute("lite", {"CREATE TABLE list (code TEXT)", "INSERT INTO list VALUES ('9.90')"});
   for (const char* query : {"SELECT x FROM price, list WHERE x = code",
                             "SELECT x FROM price WHERE x NOT IN (SELECT code FROM list)",
+                            "SELECT x FROM price, list WHERE x = RTRIM(code)",
                             "SELECT code FROM list WHERE code NOT IN (SELECT x FROM price)"})
     EXPECT_THAT(errorOf(query), testing::HasSubstr("may mean either")) << query;
   EXPECT_THAT(rows("SELECT x FROM price, list WHERE x = CAST(code AS DOUBLE)"),
@@ -773,6 +776,22 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
                     testing::HasSubstr("can be a number or a text")))
         << query;
   }
+}
+
+// PostgreSQL finds one however it is written, SQLite only as it is stored.
+TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
+  servers().execute(
+      "lite", {"CREATE TABLE customer (id UUID PRIMARY KEY)", "CREATE TABLE orders (customer UUID)",
+               "INSERT INTO customer VALUES ('A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11'), "
+               "('b0eebc999c0b4ef8bb6d6bb9bd380a12'), ('c0eebc99-9c0b-4ef8-bb6d-6bb9bd380a13')",
+               "INSERT INTO orders SELECT id FROM customer"});
+  connect(servers().sections());
+  for (const char* query :
+       {"SELECT id FROM customer, orders WHERE customer = id",
+        "SELECT id FROM customer LEFT JOIN orders ON customer = id AND id > 'A' WHERE customer > "
+        "''",
+        "SELECT customer FROM orders WHERE customer IN (SELECT id FROM customer WHERE id > 'A')"})
+    EXPECT_THAT(rows(query), testing::SizeIs(3)) << query;
 }
 
 // As archives are, also before their first rows.
