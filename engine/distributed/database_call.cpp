@@ -1,11 +1,25 @@
 #include "engine/distributed/database_call.h"
 
+#include <cmath>
+
 #include "engine/base/trace.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 
 namespace engine {
+namespace {
+
+// Whether the value suggests that its column has got another type since. A sum of integers has no
+// places. And SQLite's column of numbers, a DOUBLE so far, may have got a key of 64 bits.
+bool mayBeChanged(XoType type, const Value& value) {
+  constexpr double kMostExact = 0x1p53;
+  if (value.isNull()) return false;
+  if (isFloating(value.type)) return std::abs(value.floating()) > kMostExact;
+  return type == SQL_BIGINT && isDecimal(value.type) && DecimalDigits(value.text()).places() > 0;
+}
+
+}  // namespace
 
 DatabaseCall::DatabaseCall(SqlStmtNode& node, RowSink& sink) : node_(node), sink_(sink) {
   takeLayout();
@@ -20,10 +34,10 @@ void DatabaseCall::setValue(int number, Value value) {
     value = DistributedConnection::of(statement())
                 .translate(Direction::kToGlobal, *column.translated, value, rowMemory);
   }
-  // A sum of integers has no places unless its column has become a decimal.
-  if (column.type == SQL_BIGINT && isDecimal(value.type) && !value.isNull() &&
-      DecimalDigits(value.text()).places() > 0 && !std::exchange(hasSeenPlaces_, true))
+  if (!hasAskedAgain_ && mayBeChanged(column.type, value)) {
+    hasAskedAgain_ = true;
     requireSameDefinitions();
+  }
   row().cells()[column.slot] = value.type == column.type || column.isAsStored
                                    ? value
                                    : convert(value, column.type, rowMemory);

@@ -43,7 +43,7 @@ class DatabaseCall final : public DatabaseExchange {
   SqlStmtNode& node_;
   RowSink& sink_;
   std::optional<ScratchRow> row_;
-  bool hasSeenPlaces_ = false;  // the databases are not asked for each row
+  bool hasAskedAgain_ = false;  // the databases are not asked for each row
 };
 
 // Traces a text that is about to be sent, and dumps it in the verbose mode 0x80.

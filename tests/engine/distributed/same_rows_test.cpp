@@ -866,6 +866,12 @@ TEST_F(Distributed, ALargeTableOfSqlitesIsLookedAtBeforeItsValuesAreCompared) {
     servers().execute("lite", {"UPDATE t SET x = id, y = id"});
     EXPECT_THAT(rows(query), testing::ElementsAre(after)) << query;
   }
+  // Its first key of 64 bits is not rounded to the DOUBLE that the column was.
+  const std::string key = "1234567890123456789";
+  EXPECT_THAT(rows("SELECT MAX(y) FROM t"), testing::ElementsAre("10001"));
+  servers().execute("lite", {"UPDATE t SET y = " + key + " WHERE id = 1"});
+  EXPECT_THAT(errorOf("SELECT y FROM t WHERE id = 1"), testing::HasSubstr("Prepare it again"));
+  EXPECT_THAT(rows("SELECT y FROM t WHERE id = 1"), testing::ElementsAre(key));
   remove.bind(0, "200");
   remove.execute();
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), testing::ElementsAre("200"));
