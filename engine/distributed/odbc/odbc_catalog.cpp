@@ -164,23 +164,32 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
   using Kind = LooseValues::Kind;
-  // SQLite 3.41 and later say BLOB of what a view selects without a type.
-  const auto isBlob = [](const CatalogColumn& column) { return column.type == SQL_LONGVARBINARY; };
-  if (std::ranges::any_of(columns, isBlob) &&
-      !session_
-           .rowsOf(u"SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = " +
-                   quotedForDatabase(table, '\''))
-           .empty()) {
-    for (CatalogColumn& column : columns) column.foreign |= isBlob(column);
-  }
+  // SQLite 3.41 and later say BLOB of what a view selects without a type, or by UNION with several.
+  // Before, a UNION's columns had the types of its first SELECT.
+  const std::vector<TextRow> views = session_.rowsOf(
+      u"SELECT sqlite_version() < '3.41' AND EXISTS "
+      u"(SELECT 1 FROM sqlite_master WHERE type = 'view' AND sql LIKE '%union%') "
+      u"FROM sqlite_master WHERE type = 'view' AND name = " +
+      quotedForDatabase(table, '\''));
+  const bool mayHaveUnion = !views.empty() && views.front().text(1) == u"1";
+  const auto isDoubtful = [&](const CatalogColumn& column) {
+    return mayHaveUnion && (isNumber(column.type) || isText(column.type));
+  };
   LooseValues::Kinds unclear;
-  for (const CatalogColumn& column : columns)
-    if (column.foreign)
-      unclear[column.name] = column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
+  for (CatalogColumn& column : columns) {
+    column.foreign |= !views.empty() && column.type == SQL_LONGVARBINARY;
+    if (column.foreign || isDoubtful(column))
+      unclear[column.name] =
+          column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
+  }
   const LooseValues::Kinds kinds = looseValues_.kindsOf(table, unclear);
   for (CatalogColumn& column : columns) {
-    if (!column.foreign) continue;
+    if (!unclear.contains(column.name)) continue;
     const Kind kind = kinds.at(column.name);
+    const bool isNumeric = kind == Kind::kNumbers || kind == Kind::kIntegers;
+    if (!column.foreign &&
+        (kind == Kind::kUnknown || (isText(column.type) ? kind == Kind::kTexts : isNumeric)))
+      continue;
     const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
                         : kind == Kind::kIntegers     ? SQL_BIGINT
                         : kind == Kind::kPictures     ? SQL_VARBINARY

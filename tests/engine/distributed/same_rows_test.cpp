@@ -794,6 +794,26 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
     EXPECT_THAT(rows(query), testing::SizeIs(3)) << query;
 }
 
+// To SQLite's older releases, a view's column has the type of the first SELECT.
+TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
+  servers().execute("lite",
+                    {"CREATE TABLE old (id INTEGER, qty INTEGER)",
+                     "CREATE TABLE new (id INTEGER, qty TEXT)", "INSERT INTO old VALUES (1, 10)",
+                     "CREATE VIEW sales AS SELECT * FROM old UNION ALL SELECT * FROM new",
+                     "CREATE VIEW texts AS SELECT * FROM new UNION ALL SELECT * FROM old",
+                     "CREATE VIEW best AS SELECT * FROM sales"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT SUM(qty) FROM best"), testing::ElementsAre("10"));
+  servers().execute("lite", {"INSERT INTO new VALUES (2, '40'), (3, '007')"});
+  for (const std::string view : {"sales", "texts", "best"}) {
+    EXPECT_THAT(errorOf("SELECT SUM(qty) FROM " + view), testing::HasSubstr("Use CAST"));
+    EXPECT_THAT(rows("SELECT SUM(id), SUM(CAST(qty AS INTEGER)) FROM " + view),
+                testing::ElementsAre("6|57"));
+    EXPECT_THAT(rows("SELECT qty FROM " + view + " WHERE qty < 15 ORDER BY id"),
+                testing::ElementsAre("10", "007"));
+  }
+}
+
 // As archives are, also before their first rows.
 TEST_F(Distributed, AnSqliteTableWithoutTypesCanBePartOfAUnion) {
   servers().execute(
