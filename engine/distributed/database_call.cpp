@@ -15,7 +15,7 @@ namespace {
 bool mayBeChanged(XoType type, const Value& value) {
   constexpr double kMostExact = 0x1p53;
   if (value.isNull()) return false;
-  if (isFloating(value.type)) return std::abs(value.floating()) > kMostExact;
+  if (isFloating(value.type)) return std::abs(value.floating()) >= kMostExact;
   return type == SQL_BIGINT && isDecimal(value.type) && DecimalDigits(value.text()).places() > 0;
 }
 

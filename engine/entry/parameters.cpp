@@ -222,11 +222,13 @@ bool Parameters::bind(int index) {
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     XoType wanted = typed ? described : marker.givenType;
     const SqlColNode* const column = columnStoring(*place);
-    if (column && takesAnything(*column)) {
-      // Exact numbers, such as a BIGINT, arrive as CHAR.
-      const bool isExact = marker.givenType == SQL_CHAR && !marker.given.isNull();
-      wanted = typeStoredIn(*column, isExact ? asNumber(marker.given, SQL_CHAR, false, values_).type
-                                             : marker.givenType);
+    if (column && column->operatorSupport & (kColumnTakesAnything | kColumnMakesNumbers)) {
+      // Exact numbers, such as a BIGINT, arrive as CHAR, and PHP's as another text.
+      const bool isExact =
+          marker.givenType == SQL_CHAR || (isText(marker.givenType) && !takesAnything(*column));
+      wanted = typeStoredIn(*column, isExact && !marker.given.isNull()
+                                         ? asNumber(marker.given, SQL_CHAR, false, values_).type
+                                         : marker.givenType);
     }
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;

@@ -268,9 +268,12 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
     const Value* known = constantAs(chosen, type);
     return known ? *known : flatten(convert(value, type, scratch_), scratch_);
   }
-  Value number;
+  Value number, uncut;
   const Conversion outcome = convertForStoring(value, type, scratch_, number);
-  if (outcome == Conversion::Done) return number;
+  const bool isCut = outcome == Conversion::Done && isInteger(type) &&
+                     convertForStoring(value, SQL_DOUBLE, scratch_, uncut) == Conversion::Done &&
+                     std::trunc(uncut.floating()) != uncut.floating();
+  if (outcome == Conversion::Done && !isCut) return number;
   if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
   throw Failure{};
 }

@@ -171,7 +171,7 @@ class Evaluator {
   Value combine(const SqlValExp& operation, Value left, Value right);
   Value choose(const SqlValExp& expression, const SqlRow* row);
   // What CASE, DECODE or IFNULL gives for a row: the `value` of `chosen`, in the type of the whole.
-  // A text among numbers must be one, as for storing: '-' isn't 0.
+  // A text among numbers must be one: '-' isn't 0, nor '0.99' among integers.
   Value convertChosen(const SqlValExp& chosen, const Value& value, XoType type);
   Value readLeaf(const SqlValNode& leaf, const SqlRow* row);
   Value readSubquery(SqlStmtNode& query, const SqlRow* row);

@@ -58,7 +58,8 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
 // SQLite makes 0 of 7 / 10, but 0.7 of 7.0 / 10.0.
 Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
   constexpr double kMost = 9007199254740992;  // beyond it a DOUBLE lacks some integers
-  const XoType type = column.type.code;
+  // A long key would lose digits on its way into a NUMERIC, which is a DOUBLE here.
+  const XoType type = takesAnything(column) ? column.type.code : XoType{SQL_BIGINT};
   Arena arena;
   Value number;
   if (!value.isLiteral() || !isText(value.type) || !(isFloating(type) || type == SQL_BIGINT) ||
@@ -71,6 +72,8 @@ Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
   return std::isfinite(x) && textOf(number) == textOf(value) ? number : value;
 }
 
+bool isNumeric(const SqlColNode& column) { return column.operatorSupport & kColumnMakesNumbers; }
+
 }  // namespace
 
 bool takesAnything(const SqlColNode& column) {
@@ -78,7 +81,8 @@ bool takesAnything(const SqlColNode& column) {
 }
 
 XoType typeStoredIn(const SqlColNode& column, XoType given) {
-  if (!takesAnything(column)) return column.type.code;
+  if (!takesAnything(column))
+    return !isNumeric(column) ? column.type.code : isInteger(given) ? given : XoType{SQL_DOUBLE};
   const bool staysAsGiven = isInteger(given) || isText(given) || isBinary(given);
   return staysAsGiven ? given : isNumber(given) ? SQL_DOUBLE : SQL_VARCHAR;
 }
@@ -94,8 +98,8 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given, bool isCopied) {
-  const Value value =
-      takesAnything(column) && !isCopied ? numberAmongNumbers(column, given) : given;
+  const bool seeksNumber = takesAnything(column) ? !isCopied : isNumeric(column);
+  const Value value = seeksNumber ? numberAmongNumbers(column, given) : given;
   const XoType type = typeStoredIn(column, value.type);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {

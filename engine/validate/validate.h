@@ -42,6 +42,7 @@ std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
 // It takes a text and a number as they are given: 01234 must keep its zero, and SQLite finds no
 // number that has become a text.
 bool takesAnything(const SqlColNode& column);
+// SQLite's NUMERIC keeps fractions, and each digit of an integer.
 XoType typeStoredIn(const SqlColNode& column, XoType given);
 
 // For a text that is compared with such a column where it holds numbers and texts. Fails if the

@@ -172,8 +172,10 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
       u"FROM sqlite_master WHERE type = 'view' AND name = " +
       quotedForDatabase(table, '\''));
   const bool mayHaveUnion = !views.empty() && views.front().text(1) == u"1";
+  // A NUMERIC, which is a DOUBLE here, may hold keys of 64 bits.
   const auto isDoubtful = [&](const CatalogColumn& column) {
-    return mayHaveUnion && (isNumber(column.type) || isText(column.type));
+    return (mayHaveUnion && (isNumber(column.type) || isText(column.type))) ||
+           (column.type == SQL_DOUBLE && column.writtenAs & kColumnMakesNumbers);
   };
   LooseValues::Kinds unclear;
   for (CatalogColumn& column : columns) {
@@ -186,19 +188,25 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   for (CatalogColumn& column : columns) {
     if (!unclear.contains(column.name)) continue;
     const Kind kind = kinds.at(column.name);
-    const bool isNumeric = kind == Kind::kNumbers || kind == Kind::kIntegers;
-    if (!column.foreign &&
-        (kind == Kind::kUnknown || (isText(column.type) ? kind == Kind::kTexts : isNumeric)))
+    const auto takeType = [&](XoType type) {
+      const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
+      column.type = found.type;
+      column.size = found.size;
+    };
+    const bool holdsNumbers = kind == Kind::kNumbers || kind == Kind::kIntegers;
+    const bool isAsDeclared =
+        kind == Kind::kUnknown || (isText(column.type) ? kind == Kind::kTexts : holdsNumbers);
+    if (!column.foreign && (isAsDeclared || !mayHaveUnion)) {
+      if (column.type == SQL_DOUBLE && kind == Kind::kIntegers) takeType(SQL_BIGINT);
       continue;
+    }
     const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
                         : kind == Kind::kIntegers     ? SQL_BIGINT
                         : kind == Kind::kPictures     ? SQL_VARBINARY
                         : kind == Kind::kLongPictures ? SQL_LONGVARBINARY
                                                       : SQL_VARCHAR;
     column.foreign = type == SQL_VARCHAR;
-    const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
-    column.type = found.type;
-    column.size = found.size;
+    takeType(type);
     column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed     ? kColumnIsMixed
                                                 : kind == Kind::kUnknown ? kColumnIsEmpty
                                                                          : 0u);

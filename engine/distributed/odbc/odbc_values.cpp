@@ -179,14 +179,17 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     if (dialect.storesAnything && isNameOfNumber(name)) column.type = SQL_DOUBLE;
   }
   // To SQLite these are names like any other: a UUID may be written in capitals there.
-  if (dialect.storesAnything)
-    column.writtenAs = column.foreign && !name.empty() ? kColumnMakesNumbers : 0;
-  else
+  if (dialect.storesAnything) {
+    const bool isNumeric = name.starts_with(u"numeric") || name.starts_with(u"decimal");
+    const bool makesNumbers = isNumeric || (column.foreign && !name.empty());
+    column.writtenAs = makesNumbers ? kColumnMakesNumbers : 0;
+  } else {
     column.writtenAs = name == u"uuid"    ? kColumnIsUuid
                        : name == u"inet"  ? kColumnIsAddress
                        : name == u"money" ? kColumnIsMoney
                        : name == u"enum"  ? kColumnIsEnum
                                           : 0;
+  }
   return column;
 }
 
