@@ -26,8 +26,10 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   const SqlUpdateSet* const refused =
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
+  const char* const oneByOne =
+      " Change one row at a time: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7.";
   std::string hint =
-      findsRows ? ""
+      findsRows ? oneByOne
                 : " Name the rows by a column that differs in each: WHERE id IN (SELECT id ...).";
   const bool wantsNumber = findsRows && (isNumber(refused->value->resultType.code) ||
                                          isNumber(refused->column->type.code));
@@ -46,7 +48,7 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
     const SqlColNode* const given = query->selectList.front()->column();
     const bool isLoose = given && takesAnything(*given) && isText(given->type.code);
     hint = isLoose || hasSetFunction(&query->selectList)
-               ? " Change one row at a time: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7."
+               ? oneByOne
                : " Its subquery must give one row for sure: let it select MAX(...).";
   }
   addErrorWithState(

@@ -230,6 +230,7 @@ bool Parameters::bind(int index) {
                                          ? asNumber(marker.given, SQL_CHAR, false, values_).type
                                          : marker.givenType);
     }
+    if (column && keepsText(*column, marker.given)) wanted = marker.given.type;
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;

@@ -10,6 +10,7 @@
 #include "engine/tree/print.h"
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -50,15 +51,25 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
   fail(Message::IncompleteRow, column.name);
 }
 
+constexpr size_t kShownOfText = 60;
+
 // A number of days, and of its fraction the whole hours.
-SqlInterval intervalOfDays(const Value& number) {
+SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   double days;
   if (isInteger(number.type)) {
     days = number.integer;
   } else if (isFloating(number.type)) {
     days = number.floating();
   } else if (number.type == SQL_CHAR || number.type == SQL_VARCHAR) {
-    days = parseDouble(number.text());
+    Value converted;
+    if (convertForStoring(number, SQL_DOUBLE, arena, converted) != Conversion::Done) {
+      addErrorWithState("22018",
+                        formatted("The text '%s' is no number of days. CONCAT joins a date "
+                                  "and a text.",
+                                  platform::cutText(number.text(), kShownOfText)));
+      throw Failure{};
+    }
+    days = converted.floating();
   } else {
     fail(Message::IntervalConversion, number.type);
   }
@@ -79,7 +90,7 @@ Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena
   if (!isInterval(left) && !isInterval(right)) {
     if (isDateTime(left.type) && isDateTime(right.type)) fail(Message::InvalidDateTimeExpression);
     Value& number = isDateTime(left.type) ? right : left;
-    days = intervalOfDays(number);
+    days = intervalOfDays(number, arena);
     number = Value::ofInterval(&days);
   }
   if ((isInterval(left) && isInterval(right)) || !isDateTime(type)) {

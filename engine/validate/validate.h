@@ -43,6 +43,8 @@ std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
 // number that has become a text.
 bool takesAnything(const SqlColNode& column);
 // SQLite's NUMERIC keeps fractions, and each digit of an integer.
+// And its BLOB keeps a text, unless that says bytes, as 0x4142.
+bool keepsText(const SqlColNode& column, const Value& given);
 XoType typeStoredIn(const SqlColNode& column, XoType given);
 
 // For a text that is compared with such a column where it holds numbers and texts. Fails if the

@@ -116,6 +116,8 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
     return std::nullopt;
   const SQLSMALLINT type = baseDescribedType(described->integer(DescribeId::Type));
   if (isBinaryType(type) || keepsTextsOf(declared.type, type)) return std::nullopt;
+  // A DOUBLE would lose digits of a key, which SQLite's NUMERIC keeps.
+  if (isApproximateType(type) && isDecimalType(declared.type)) return std::nullopt;
   BaseIXDRecord marker;
   // Whoever declares a DOUBLE may have a fraction for an INTEGER, which the data source cuts off.
   const bool goesAsText = isCharacterType(type) || (isApproximateType(declared.type) &&

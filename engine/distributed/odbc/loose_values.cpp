@@ -45,7 +45,7 @@ std::u16string filledIn(std::string_view pattern, Name table, Name column) {
 LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
   const char16_t lowest = range.front(), highest = range.back();
-  if (highest < u'2') return kNumbers;
+  if (highest < u'2') return lowest == u'1' ? kSmallIntegers : kNumbers;
   if (highest == u'2') return lowest > u'0' ? kIntegers : kMixed;
   if (lowest > u'3') return highest == u'4' ? kPictures : kLongPictures;
   return range == u"33" ? kTexts : kMixed;

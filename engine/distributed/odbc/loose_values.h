@@ -16,7 +16,16 @@ class LooseValues {
  public:
   using Name = DamDbIpInterface::Name;
   using Names = std::set<std::u16string>;
-  enum class Kind { kUnknown, kNumbers, kIntegers, kPictures, kLongPictures, kTexts, kMixed };
+  enum class Kind {
+    kUnknown,
+    kNumbers,
+    kSmallIntegers,  // as far as all values have been read
+    kIntegers,
+    kPictures,
+    kLongPictures,
+    kTexts,
+    kMixed
+  };
   using Kinds = std::map<std::u16string, Kind>;
 
   explicit LooseValues(OdbcSession& session) : session_(session) {}

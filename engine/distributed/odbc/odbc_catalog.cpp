@@ -193,18 +193,20 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
       column.type = found.type;
       column.size = found.size;
     };
-    const bool holdsNumbers = kind == Kind::kNumbers || kind == Kind::kIntegers;
     const bool isAsDeclared =
-        kind == Kind::kUnknown || (isText(column.type) ? kind == Kind::kTexts : holdsNumbers);
+        kind == Kind::kUnknown ||
+        (isText(column.type) ? kind == Kind::kTexts
+                             : kind == Kind::kSmallIntegers || kind == Kind::kIntegers ||
+                                   (kind == Kind::kNumbers && !isInteger(column.type)));
     if (!column.foreign && (isAsDeclared || !mayHaveUnion)) {
       if (column.type == SQL_DOUBLE && kind == Kind::kIntegers) takeType(SQL_BIGINT);
       continue;
     }
-    const XoType type = kind == Kind::kNumbers        ? SQL_DOUBLE
-                        : kind == Kind::kIntegers     ? SQL_BIGINT
-                        : kind == Kind::kPictures     ? SQL_VARBINARY
-                        : kind == Kind::kLongPictures ? SQL_LONGVARBINARY
-                                                      : SQL_VARCHAR;
+    const XoType type = kind == Kind::kNumbers || kind == Kind::kSmallIntegers ? SQL_DOUBLE
+                        : kind == Kind::kIntegers                              ? SQL_BIGINT
+                        : kind == Kind::kPictures                              ? SQL_VARBINARY
+                        : kind == Kind::kLongPictures                          ? SQL_LONGVARBINARY
+                                                                               : SQL_VARCHAR;
     column.foreign = type == SQL_VARCHAR;
     takeType(type);
     column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed     ? kColumnIsMixed

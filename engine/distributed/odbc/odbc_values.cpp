@@ -29,7 +29,11 @@ constexpr FixedType kFixedTypes[] = {
 // SQLite takes any name of a type. Its CREATE TABLE AS makes a NUM of a DATE, too.
 bool isNameOfNumber(std::u16string_view name) {
   return (name.starts_with(u"num") && name != u"num") || name.starts_with(u"currency") ||
-         name.find(u"money") != name.npos;
+         name.starts_with(u"year") || name.find(u"money") != name.npos;
+}
+
+bool isNameOfDecimal(std::u16string_view name) {
+  return name.starts_with(u"decimal") || name.substr(0, name.find(u'(')) == u"dec";
 }
 
 int sizeOfTimestamp(int scale) {
@@ -138,7 +142,7 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   // PostgreSQL's driver may have been told to call a BIGINT something else, for some old clients.
   if (name == u"int8") sqlType = SQL_BIGINT;
   // SQLite's driver knows NUMERIC as a double, but not its other name.
-  if (name.starts_with(u"decimal") && isText(sqlType)) sqlType = SQL_DOUBLE;
+  if (isNameOfDecimal(name) && isText(sqlType)) sqlType = SQL_DOUBLE;
   // MariaDB's takes a FLOAT(7, 2) for a decimal, which its values aren't.
   if (isDecimal(sqlType) && name.starts_with(u"float")) sqlType = SQL_REAL;
   if (isDecimal(sqlType) && name.starts_with(u"double")) sqlType = SQL_DOUBLE;
@@ -180,9 +184,11 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   }
   // To SQLite these are names like any other: a UUID may be written in capitals there.
   if (dialect.storesAnything) {
-    const bool isNumeric = name.starts_with(u"numeric") || name.starts_with(u"decimal");
+    const bool isNumeric = name.starts_with(u"numeric") || isNameOfDecimal(name);
     const bool makesNumbers = isNumeric || (column.foreign && !name.empty());
-    column.writtenAs = makesNumbers ? kColumnMakesNumbers : 0;
+    column.writtenAs = makesNumbers                       ? kColumnMakesNumbers
+                       : column.type == SQL_LONGVARBINARY ? kColumnKeepsTexts
+                                                          : 0;
   } else {
     column.writtenAs = name == u"uuid"    ? kColumnIsUuid
                        : name == u"inet"  ? kColumnIsAddress

@@ -811,17 +811,24 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
   EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
               testing::ElementsAre("1750000000000000001|3"));
   EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
+  // As a decimal, too.
+  connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
+  EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
 }
 
 // To SQLite's older releases, a view's column has the type of the first SELECT.
 TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
-  servers().execute("lite",
-                    {"CREATE TABLE old (id INTEGER, qty INTEGER)",
-                     "CREATE TABLE new (id INTEGER, qty TEXT)", "INSERT INTO old VALUES (1, 10)",
-                     "CREATE VIEW sales AS SELECT * FROM old UNION ALL SELECT * FROM new",
-                     "CREATE VIEW texts AS SELECT * FROM new UNION ALL SELECT * FROM old",
-                     "CREATE VIEW best AS SELECT * FROM sales"});
+  servers().execute(
+      "lite",
+      {"CREATE TABLE old (id INTEGER, qty INTEGER)", "CREATE TABLE new (id INTEGER, qty TEXT)",
+       "INSERT INTO old VALUES (1, 10)",
+       "CREATE VIEW sales AS SELECT * FROM old UNION ALL SELECT * FROM new",
+       "CREATE VIEW texts AS SELECT * FROM new UNION ALL SELECT * FROM old",
+       "CREATE VIEW best AS SELECT * FROM sales", "CREATE TABLE weighed (id INTEGER, kilos REAL)",
+       "INSERT INTO weighed VALUES (2, 11)",
+       "CREATE VIEW numbers AS SELECT * FROM old UNION ALL SELECT * FROM weighed"});
   connect(servers().sections());
+  EXPECT_THAT(rows("SELECT AVG(qty) FROM numbers"), testing::ElementsAre("10.5"));
   EXPECT_THAT(rows("SELECT SUM(qty) FROM best"), testing::ElementsAre("10"));
   servers().execute("lite", {"INSERT INTO new VALUES (2, '40'), (3, '007')"});
   for (const std::string view : {"sales", "texts", "best"}) {
