@@ -92,7 +92,7 @@ bool takesAnything(const SqlColNode& column) {
 
 bool keepsText(const SqlColNode& column, const Value& given) {
   return column.operatorSupport & kColumnKeepsTexts && isText(given.type) && !given.isNull() &&
-         !displayText(given).starts_with("0x");
+         !platform::toUpper(displayText(given)).starts_with("0X");
 }
 
 XoType typeStoredIn(const SqlColNode& column, XoType given) {

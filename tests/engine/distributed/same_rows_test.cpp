@@ -880,6 +880,11 @@ TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre
   connection->execute("DELETE FROM photo");
   connection->execute("INSERT INTO photo SELECT * FROM copy");
   EXPECT_EQ(rows("SELECT picture FROM photo WHERE id = 2"), pictures);
+  connection->execute("UPDATE photo SET picture = '0x4100FF' WHERE id = 1");
+  connection->execute("UPDATE photo SET picture = 'none' WHERE id = 3");
+  servers().execute("lite", {"CREATE VIEW kinds AS SELECT id, typeof(picture) kind FROM photo"});
+  EXPECT_THAT(rows("SELECT kind FROM kinds ORDER BY id"),
+              testing::ElementsAre("blob", "blob", "text"));
   servers().execute("lite", {"UPDATE copy SET picture = zeroblob(70000) WHERE id = 2"});
   EXPECT_THAT(rows("SELECT picture FROM copy WHERE id = 2"),
               testing::ElementsAre(testing::SizeIs(testing::Gt(70000))));
