@@ -164,11 +164,10 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
   using Kind = LooseValues::Kind;
-  // SQLite 3.41 and later say BLOB of what a view selects without a type, or by UNION with several.
-  // Before, a UNION's columns had the types of its first SELECT.
+  // SQLite 3.41 and later say BLOB of what a view selects without a type. A UNION's columns have
+  // the types of its first SELECT, and the others may have other ones.
   const std::vector<TextRow> views = session_.rowsOf(
-      u"SELECT sqlite_version() < '3.41' AND EXISTS "
-      u"(SELECT 1 FROM sqlite_master WHERE type = 'view' AND sql LIKE '%union%') "
+      u"SELECT EXISTS (SELECT 1 FROM sqlite_master WHERE type = 'view' AND sql LIKE '%union%') "
       u"FROM sqlite_master WHERE type = 'view' AND name = " +
       quotedForDatabase(table, '\''));
   const bool mayHaveUnion = !views.empty() && views.front().text(1) == u"1";

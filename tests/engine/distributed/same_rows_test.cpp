@@ -816,7 +816,7 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
   EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
 }
 
-// To SQLite's older releases, a view's column has the type of the first SELECT.
+// SQLite says the type of the first SELECT.
 TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
   servers().execute(
       "lite",
