@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/odbc/union_types.h"
 #include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
 
@@ -164,21 +165,18 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
   using Kind = LooseValues::Kind;
-  // SQLite 3.41 and later say BLOB of what a view selects without a type. A UNION's columns have
-  // the types of its first SELECT, and the others may have other ones.
-  const std::vector<TextRow> views = session_.rowsOf(
-      u"SELECT EXISTS (SELECT 1 FROM sqlite_master WHERE type = 'view' AND sql LIKE '%union%') "
-      u"FROM sqlite_master WHERE type = 'view' AND name = " +
-      quotedForDatabase(table, '\''));
-  const bool mayHaveUnion = !views.empty() && views.front().text(1) == u"1";
-  // A NUMERIC, which is a DOUBLE here, may hold keys of 64 bits.
+  const std::u16string name = quotedForDatabase(table, '\'');
+  const bool isView =
+      !session_.rowsOf(u"SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = " + name)
+           .empty();
+  const bool joinsTypes = isView && mayJoinTypes(session_, table);
   const auto isDoubtful = [&](const CatalogColumn& column) {
-    return (mayHaveUnion && (isNumber(column.type) || isText(column.type))) ||
-           (column.type == SQL_DOUBLE && column.writtenAs & kColumnMakesNumbers);
+    return joinsTypes && (isNumber(column.type) || isText(column.type));
   };
   LooseValues::Kinds unclear;
   for (CatalogColumn& column : columns) {
-    column.foreign |= !views.empty() && column.type == SQL_LONGVARBINARY;
+    // So SQLite 3.41 and later call what a view selects without a type.
+    column.foreign |= isView && column.type == SQL_LONGVARBINARY;
     if (column.foreign || isDoubtful(column))
       unclear[column.name] =
           column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
@@ -186,7 +184,7 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   const LooseValues::Kinds kinds = looseValues_.kindsOf(table, unclear);
   for (CatalogColumn& column : columns) {
     if (!unclear.contains(column.name)) continue;
-    const Kind kind = kinds.at(column.name);
+    Kind kind = kinds.at(column.name);
     const auto takeType = [&](XoType type) {
       const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
       column.type = found.type;
@@ -197,10 +195,12 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
         (isText(column.type) ? kind == Kind::kTexts
                              : kind == Kind::kSmallIntegers || kind == Kind::kIntegers ||
                                    (kind == Kind::kNumbers && !isInteger(column.type)));
-    if (!column.foreign && (isAsDeclared || !mayHaveUnion)) {
+    if (!column.foreign && isAsDeclared) {
       if (column.type == SQL_DOUBLE && kind == Kind::kIntegers) takeType(SQL_BIGINT);
       continue;
     }
+    // SQLite compares them as texts, by the first SELECT.
+    if (!column.foreign && isText(column.type)) kind = Kind::kMixed;
     const XoType type = kind == Kind::kNumbers || kind == Kind::kSmallIntegers ? SQL_DOUBLE
                         : kind == Kind::kIntegers                              ? SQL_BIGINT
                         : kind == Kind::kPictures                              ? SQL_VARBINARY
@@ -211,6 +211,33 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
     column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed     ? kColumnIsMixed
                                                 : kind == Kind::kUnknown ? kColumnIsEmpty
                                                                          : 0u);
+  }
+  if (!isView) findLongKeys(table, columns);
+}
+
+// SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first rows have such, too.
+void OdbcCatalog::findLongKeys(Name table, std::vector<CatalogColumn>& columns) {
+  std::vector<CatalogColumn*> numerics;
+  std::u16string query;
+  for (CatalogColumn& column : columns) {
+    if (column.type != SQL_DOUBLE || !(column.writtenAs & kColumnMakesNumbers) ||
+        column.writtenAs & kColumnTakesAnything)
+      continue;
+    numerics.push_back(&column);
+    query += query.empty() ? u"SELECT " : u", ";
+    query += u"EXISTS (SELECT 1 FROM (SELECT ";
+    query += quotedForDatabase(column.name);
+    query += u" x FROM ";
+    query += quotedForDatabase(table);
+    query += u" LIMIT 100) WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)";
+  }
+  if (numerics.empty()) return;
+  const TextRow row = session_.rowsOf(query).at(0);
+  for (size_t i = 0; i < numerics.size(); ++i) {
+    if (row.text(i + 1) != u"1") continue;
+    const CatalogColumn found = engineColumn(*session_.dialect, SQL_BIGINT, {}, 0, 0);
+    numerics[i]->type = found.type;
+    numerics[i]->size = found.size;
   }
 }
 

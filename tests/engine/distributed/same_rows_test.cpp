@@ -824,14 +824,17 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
        "INSERT INTO old VALUES (1, 10)",
        "CREATE VIEW sales AS SELECT * FROM old UNION ALL SELECT * FROM new",
        "CREATE VIEW texts AS SELECT * FROM new UNION ALL SELECT * FROM old",
-       "CREATE VIEW best AS SELECT * FROM sales", "CREATE TABLE weighed (id INTEGER, kilos REAL)",
-       "INSERT INTO weighed VALUES (2, 11)",
+       "CREATE VIEW best AS SELECT * FROM sales",
+       "CREATE VIEW within AS WITH a AS (SELECT * FROM old UNION ALL SELECT * FROM new) "
+       "SELECT * FROM a",
+       "CREATE TABLE weighed (id INTEGER, kilos REAL)", "INSERT INTO weighed VALUES (2, 11)",
        "CREATE VIEW numbers AS SELECT * FROM old UNION ALL SELECT * FROM weighed"});
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT AVG(qty) FROM numbers"), testing::ElementsAre("10.5"));
-  EXPECT_THAT(rows("SELECT SUM(qty) FROM best"), testing::ElementsAre("10"));
+  EXPECT_THAT(rows("SELECT SUM(qty) FROM sales"), testing::ElementsAre("10"));
+  EXPECT_THAT(rows("SELECT qty FROM texts WHERE qty IN (10, 11)"), testing::ElementsAre("10"));
   servers().execute("lite", {"INSERT INTO new VALUES (2, '40'), (3, '007')"});
-  for (const std::string view : {"sales", "texts", "best"}) {
+  for (const std::string view : {"sales", "texts", "best", "within"}) {
     EXPECT_THAT(errorOf("SELECT SUM(qty) FROM " + view), testing::HasSubstr("Use CAST"));
     EXPECT_THAT(rows("SELECT SUM(id), SUM(CAST(qty AS INTEGER)) FROM " + view),
                 testing::ElementsAre("6|57"));

@@ -1,0 +1,106 @@
+#include "engine/distributed/odbc/union_types.h"
+
+#include "engine/distributed/odbc/odbc_values.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+bool isOfWord(char16_t c) {
+  return c == u'_' || c > 0x7F || (c >= u'0' && c <= u'9') ||
+         ((c | 0x20) >= u'a' && (c | 0x20) <= u'z');
+}
+
+// The end of the name, text or comment that begins at `at`, or `at` itself.
+size_t endOfQuoted(std::u16string_view text, size_t at) {
+  const auto after = [&](std::u16string_view end, size_t from) {
+    const size_t found = text.find(end, from);
+    return found == text.npos ? text.size() : found + end.size();
+  };
+  const std::u16string_view rest = text.substr(at);
+  if (rest.starts_with(u"--")) return after(u"\n", at);
+  if (rest.starts_with(u"/*")) return after(u"*/", at + 2);
+  if (rest[0] == u'[') return after(u"]", at);
+  const bool isQuote = rest[0] == u'\'' || rest[0] == u'"' || rest[0] == u'`';
+  return isQuote ? after(rest.substr(0, 1), at + 1) : at;
+}
+
+// The SELECTs that the text of a CREATE VIEW joins; none if some are joined within parentheses.
+std::vector<std::u16string> membersOf(std::u16string_view text) {
+  std::vector<std::u16string> members;
+  size_t start = text.npos;
+  int depth = 0;
+  for (size_t at = 0, end; at < text.size(); at = end) {
+    end = endOfQuoted(text, at);
+    if (end > at) continue;
+    depth += text[at] == u'(';
+    depth -= text[at] == u')';
+    while (end < text.size() && isOfWord(text[end])) ++end;
+    const std::u16string word = platform::toLower(text.substr(at, end - at));
+    end = std::max(end, at + 1);
+    if (word == u"union" || word == u"except" || word == u"intersect") {
+      if (depth > 0 || start == text.npos) return {};
+      members.emplace_back(text.substr(start, at - start));
+      start = end;
+    } else if (depth == 0 &&
+               (start == text.npos
+                    ? word == u"as"
+                    : word == u"all" &&
+                          platform::trim(text.substr(start, at - start), u" \t\r\n").empty())) {
+      start = end;
+    }
+  }
+  if (start != text.npos) members.emplace_back(text.substr(start));
+  return members;
+}
+
+// Nothing if it can't stand alone.
+std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string& query) {
+  const OdbcHandle handle(SQL_HANDLE_STMT, session.database, &session.connection);
+  const auto prepare = [&] {
+    SQLSMALLINT count;
+    const SQLRETURN status = session.prepare(handle, query);
+    return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
+  };
+  if (!SQL_SUCCEEDED(session.describing(handle, prepare))) return {};
+  return engineColumns(*session.dialect, handle);
+}
+
+bool areAlike(const CatalogColumn& a, const CatalogColumn& b) {
+  const auto both = [&](auto isOfKind) { return isOfKind(a.type) && isOfKind(b.type); };
+  const auto isWhole = [](XoType type) { return isInteger(type) && type != SQL_BIT; };
+  return a.foreign == b.foreign &&
+         (a.type == b.type || both(isWhole) || both(isFloating) || both(isText));
+}
+
+bool joinsTypes(OdbcSession& session, std::u16string_view text) {
+  const std::vector<std::u16string> members = membersOf(text);
+  if (members.empty()) return true;
+  const std::vector<CatalogColumn> first = columnsOf(session, members.front());
+  return first.empty() || std::ranges::any_of(members, [&](const std::u16string& member) {
+           return !std::ranges::equal(columnsOf(session, member), first, areAlike);
+         });
+}
+
+}  // namespace
+
+bool mayJoinTypes(OdbcSession& session, std::u16string_view view) {
+  std::vector<TextRow> views =
+      session.rowsOf(u"SELECT name, sql FROM sqlite_master WHERE type = 'view'");
+  std::vector<std::u16string> reached{platform::toLower(view)};
+  for (size_t i = 0; i < reached.size(); ++i) {
+    for (const TextRow& each : views) {
+      if (platform::toLower(each.text(1)) != reached[i]) continue;
+      const std::u16string text = platform::toLower(each.text(2));
+      if (text.find(u"union") != text.npos && joinsTypes(session, each.text(2))) return true;
+      for (const TextRow& other : views) {
+        std::u16string name = platform::toLower(other.text(1));
+        if (text.find(name) != text.npos && !std::ranges::count(reached, name))
+          reached.push_back(std::move(name));
+      }
+    }
+  }
+  return false;
+}
+
+}  // namespace engine
