@@ -176,6 +176,13 @@ bool isTimeOfDay(std::string_view text) {
 
 Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
   if (text.size() > kLongestLiteral) return Conversion::DateTimeTooLong;
+  // Python's isoformat() writes 2024-02-29T13:05:09.
+  constexpr size_t kEndOfYear = 4, kEndOfDay = 10;
+  if (text.size() > kEndOfDay && text[kEndOfYear] == '-' && text[kEndOfDay] == 'T') {
+    std::string plain(text);
+    plain[kEndOfDay] = ' ';
+    return parseDateTime(plain, result);
+  }
   result = {.daylight = -1};
   DateTimeParser parser(text, result);
   if (!parser.parse()) {
