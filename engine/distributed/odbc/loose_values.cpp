@@ -48,7 +48,7 @@ LooseValues::Kind kindOf(std::u16string_view range) {
   if (highest < u'2') return lowest == u'1' ? kSmallIntegers : kNumbers;
   if (highest == u'2') return lowest > u'0' ? kIntegers : kMixed;
   if (lowest > u'3') return highest == u'4' ? kPictures : kLongPictures;
-  return range == u"33" ? kTexts : kMixed;
+  return highest > u'3' ? kPicturesAndOthers : range == u"33" ? kTexts : kMixed;
 }
 
 }  // namespace

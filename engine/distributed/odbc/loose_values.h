@@ -23,6 +23,7 @@ class LooseValues {
     kIntegers,
     kPictures,
     kLongPictures,
+    kPicturesAndOthers,
     kTexts,
     kMixed
   };

@@ -165,18 +165,20 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
 void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
   constexpr int kMostBytes = 65535;
   using Kind = LooseValues::Kind;
-  const std::u16string name = quotedForDatabase(table, '\'');
-  const bool isView =
-      !session_.rowsOf(u"SELECT 1 FROM sqlite_master WHERE type = 'view' AND name = " + name)
-           .empty();
+  const std::vector<TextRow> views = session_.rowsOf(
+      u"SELECT CAST(substr(sqlite_version(), 3) AS INTEGER) > 40 "
+      u"FROM sqlite_master WHERE type = 'view' AND name = " +
+      quotedForDatabase(table, '\''));
+  const bool isView = !views.empty();
+  // SQLite 3.41 and later say BLOB of what a view selects without a type, too.
+  const bool mayBeNoBlob = isView && views.front().text(1) == u"1";
   const bool joinsTypes = isView && mayJoinTypes(session_, table);
   const auto isDoubtful = [&](const CatalogColumn& column) {
     return joinsTypes && (isNumber(column.type) || isText(column.type));
   };
   LooseValues::Kinds unclear;
   for (CatalogColumn& column : columns) {
-    // So SQLite 3.41 and later call what a view selects without a type.
-    column.foreign |= isView && column.type == SQL_LONGVARBINARY;
+    column.foreign |= mayBeNoBlob && column.type == SQL_LONGVARBINARY;
     if (column.foreign || isDoubtful(column))
       unclear[column.name] =
           column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
@@ -190,6 +192,12 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
       column.type = found.type;
       column.size = found.size;
     };
+    const bool hasPictures =
+        kind == Kind::kPictures || kind == Kind::kLongPictures || kind == Kind::kPicturesAndOthers;
+    if (column.type == SQL_LONGVARBINARY && hasPictures) {
+      column.foreign = false;
+      continue;
+    }
     const bool isAsDeclared =
         kind == Kind::kUnknown ||
         (isText(column.type) ? kind == Kind::kTexts
@@ -208,7 +216,8 @@ void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
                                                                                : SQL_VARCHAR;
     column.foreign = type == SQL_VARCHAR;
     takeType(type);
-    column.writtenAs |= kColumnTakesAnything | (kind == Kind::kMixed     ? kColumnIsMixed
+    const bool isMixed = kind == Kind::kMixed || kind == Kind::kPicturesAndOthers;
+    column.writtenAs |= kColumnTakesAnything | (isMixed                  ? kColumnIsMixed
                                                 : kind == Kind::kUnknown ? kColumnIsEmpty
                                                                          : 0u);
   }

@@ -885,7 +885,9 @@ TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre
   EXPECT_EQ(rows("SELECT picture FROM photo WHERE id = 2"), pictures);
   connection->execute("UPDATE photo SET picture = '0x4100FF' WHERE id = 1");
   connection->execute("UPDATE photo SET picture = 'none' WHERE id = 3");
-  servers().execute("lite", {"CREATE VIEW kinds AS SELECT id, typeof(picture) kind FROM photo"});
+  servers().execute("lite", {"CREATE VIEW kinds AS SELECT id, typeof(picture) kind FROM photo",
+                             "CREATE VIEW shown AS SELECT * FROM photo"});
+  EXPECT_EQ(rows("SELECT picture FROM shown WHERE id = 2"), pictures);
   EXPECT_THAT(rows("SELECT kind FROM kinds ORDER BY id"),
               testing::ElementsAre("blob", "blob", "text"));
   servers().execute("lite", {"UPDATE copy SET picture = zeroblob(70000) WHERE id = 2"});
