@@ -238,7 +238,8 @@ void OdbcCatalog::findLongKeys(Name table, std::vector<CatalogColumn>& columns) 
     query += quotedForDatabase(column.name);
     query += u" x FROM ";
     query += quotedForDatabase(table);
-    query += u" LIMIT 100) WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)";
+    query +=
+        u" NOT INDEXED LIMIT 100) WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)";
   }
   if (numerics.empty()) return;
   const TextRow row = session_.rowsOf(query).at(0);

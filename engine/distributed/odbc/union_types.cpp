@@ -42,6 +42,8 @@ std::vector<std::u16string> membersOf(std::u16string_view text) {
       if (depth > 0 || start == text.npos) return {};
       members.emplace_back(text.substr(start, at - start));
       start = end;
+    } else if (depth == 0 && (word == u"order" || word == u"limit")) {
+      text = text.substr(0, at);  // it is for all of them
     } else if (depth == 0 &&
                (start == text.npos
                     ? word == u"as"
@@ -63,7 +65,12 @@ std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string&
     return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
   };
   if (!SQL_SUCCEEDED(session.describing(handle, prepare))) return {};
-  return engineColumns(*session.dialect, handle);
+  std::vector<CatalogColumn> columns = engineColumns(*session.dialect, handle);
+  // So its driver calls all that is computed, also numbers.
+  const std::vector<DescribedColumn> described = describedColumns(handle);
+  for (size_t i = 0; i < columns.size(); ++i)
+    columns[i].foreign |= described[i].typeName == u"varchar";
+  return columns;
 }
 
 bool areAlike(const CatalogColumn& a, const CatalogColumn& b) {

@@ -795,25 +795,25 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
 }
 
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
-  servers().execute("lite", {"CREATE TABLE post (id NUMERIC, day DATE)",
-                             "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
-                             "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
-                             "(1750000000000000001, '2023-12-30')"});
-  connect(servers().sections());
-  connection->execute("INSERT INTO archive SELECT * FROM post WHERE day < '2024-01-01'");
-  for (const int type : {LFDS_TYPE_BIGINT, LFDS_TYPE_VARCHAR}) {
-    support::Statement insert(*connection, "INSERT INTO archive (id) VALUES (?)");
-    insert.bind(0, "1750000000000000001", type);
-    insert.execute();
-  }
-  connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
-  EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
-  EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
-              testing::ElementsAre("1750000000000000001|3"));
-  EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
-  // As a decimal, too.
-  connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
-  EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
+  servers().execute("lite",
+                     "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
+                     "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
+                     "(1750000000000000001, '2023-12-30')"});
+connect(servers().sections());
+connection->execute("INSERT INTO archive SELECT * FROM post WHERE day < '2024-01-01'");
+for (const int type : {LFDS_TYPE_BIGINT, LFDS_TYPE_VARCHAR}) {
+  support::Statement insert(*connection, "INSERT INTO archive (id) VALUES (?)");
+  insert.bind(0, "1750000000000000001", type);
+  insert.execute();
+}
+connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
+EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
+EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
+            testing::ElementsAre("1750000000000000001|3"));
+EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
+// As a decimal, too.
+connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
+EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
 }
 
 // SQLite says the type of the first SELECT.
@@ -825,6 +825,8 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
        "CREATE VIEW sales AS SELECT * FROM old UNION ALL SELECT * FROM new",
        "CREATE VIEW texts AS SELECT * FROM new UNION ALL SELECT * FROM old",
        "CREATE VIEW best AS SELECT * FROM sales",
+       "CREATE VIEW computed AS SELECT * FROM new UNION ALL SELECT id, qty + 0 FROM old ORDER BY "
+       "id",
        "CREATE VIEW within AS WITH a AS (SELECT * FROM old UNION ALL SELECT * FROM new) "
        "SELECT * FROM a",
        "CREATE TABLE weighed (id INTEGER, kilos REAL)", "INSERT INTO weighed VALUES (2, 11)",
@@ -832,9 +834,12 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT AVG(qty) FROM numbers"), testing::ElementsAre("10.5"));
   EXPECT_THAT(rows("SELECT SUM(qty) FROM sales"), testing::ElementsAre("10"));
-  EXPECT_THAT(rows("SELECT qty FROM texts WHERE qty IN (10, 11)"), testing::ElementsAre("10"));
+  for (const std::string view : {"texts", "computed"})
+    EXPECT_THAT(rows("SELECT qty FROM " + view + " WHERE qty IN (10, 11)"),
+                testing::ElementsAre("10"))
+        << view;
   servers().execute("lite", {"INSERT INTO new VALUES (2, '40'), (3, '007')"});
-  for (const std::string view : {"sales", "texts", "best", "within"}) {
+  for (const std::string view : {"sales", "texts", "best", "within", "computed"}) {
     EXPECT_THAT(errorOf("SELECT SUM(qty) FROM " + view), testing::HasSubstr("Use CAST"));
     EXPECT_THAT(rows("SELECT SUM(id), SUM(CAST(qty AS INTEGER)) FROM " + view),
                 testing::ElementsAre("6|57"));
