@@ -795,25 +795,25 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
 }
 
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
-  servers().execute("lite",
-                     "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
-                     "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
-                     "(1750000000000000001, '2023-12-30')"});
-connect(servers().sections());
-connection->execute("INSERT INTO archive SELECT * FROM post WHERE day < '2024-01-01'");
-for (const int type : {LFDS_TYPE_BIGINT, LFDS_TYPE_VARCHAR}) {
-  support::Statement insert(*connection, "INSERT INTO archive (id) VALUES (?)");
-  insert.bind(0, "1750000000000000001", type);
-  insert.execute();
-}
-connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
-EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
-EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
-            testing::ElementsAre("1750000000000000001|3"));
-EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
-// As a decimal, too.
-connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
-EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
+  servers().execute("lite", {"CREATE TABLE post (id NUMERIC, day DATE)",
+                             "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
+                             "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
+                             "(1750000000000000001, '2023-12-30')"});
+  connect(servers().sections());
+  connection->execute("INSERT INTO archive SELECT * FROM post WHERE day < '2024-01-01'");
+  for (const int type : {LFDS_TYPE_BIGINT, LFDS_TYPE_VARCHAR}) {
+    support::Statement insert(*connection, "INSERT INTO archive (id) VALUES (?)");
+    insert.bind(0, "1750000000000000001", type);
+    insert.execute();
+  }
+  connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
+  EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
+  EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
+              testing::ElementsAre("1750000000000000001|3"));
+  EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
+  // As a decimal, too.
+  connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
+  EXPECT_THAT(rows("SELECT MIN(id) FROM archive"), testing::ElementsAre("1750000000000000001"));
 }
 
 // SQLite says the type of the first SELECT.
