@@ -29,7 +29,9 @@ constexpr std::string_view kSeekKinds =
 constexpr std::string_view kKindOfValue =
     "CASE WHEN typeof($x) = 'blob' THEN 4 + (length($x) > 65535) WHEN +$x > '' THEN 3 "
     "WHEN typeof($x) = 'integer' "
-    "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN $x < '' THEN 0 END";
+    "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN +$x < '' THEN 0 END";
+// There SQLite also compares the numbers of the second SELECT as texts, if the first gives texts.
+constexpr std::string_view kIsComparedAsText = "typeof($x) IN ('integer', 'real') AND NOT $x < ''";
 
 std::u16string filledIn(std::string_view pattern, Name table, Name column) {
   std::u16string text;
@@ -150,8 +152,11 @@ LooseValues::Answers LooseValues::answersByReading(Name table, const Names& colu
     const std::u16string kind = filledIn(kKindOfValue, table, column);
     query += query.empty() ? u"SELECT MIN(" : u", MIN(";
     query += kind;
-    query += u") || MAX(";
+    query += u") || MAX(CASE WHEN ";
+    query += filledIn(kIsComparedAsText, table, column);
+    query += u" THEN 3 ELSE ";
     query += kind;
+    query += u" END";
     query += u')';
   }
   const TextRow row = session_.rowsOf(query + u" FROM " + quotedForDatabase(table)).at(0);

@@ -66,10 +66,14 @@ std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string&
   };
   if (!SQL_SUCCEEDED(session.describing(handle, prepare))) return {};
   std::vector<CatalogColumn> columns = engineColumns(*session.dialect, handle);
-  // So its driver calls all that is computed, also numbers.
-  const std::vector<DescribedColumn> described = describedColumns(handle);
-  for (size_t i = 0; i < columns.size(); ++i)
-    columns[i].foreign |= described[i].typeName == u"varchar";
+  // Its driver calls all that is computed a varchar, also numbers. That has no table.
+  for (size_t i = 0; i < columns.size(); ++i) {
+    char16_t table[2] = {};
+    SQLSMALLINT length = 0;
+    odbc().ColAttributeW(handle, i + 1, SQL_DESC_BASE_TABLE_NAME, table, sizeof table, &length,
+                         nullptr);
+    columns[i].foreign |= table[0] == 0;
+  }
   return columns;
 }
 
