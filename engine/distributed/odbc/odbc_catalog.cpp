@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/distributed/odbc/loose_types.h"
 #include "engine/distributed/odbc/odbc_values.h"
-#include "engine/distributed/odbc/union_types.h"
 #include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
 
@@ -133,7 +133,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
         (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
   }
   if (!numbered) noteNumbered(table, columns);
-  if (session_.dialect->storesAnything) findTypes(table, columns);
+  if (session_.dialect->storesAnything) findLooseTypes(session_, looseValues_, table, columns);
   return columns;
 }
 
@@ -161,96 +161,6 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   }
 }
 
-// Of the columns without a clear type.
-void OdbcCatalog::findTypes(Name table, std::vector<CatalogColumn>& columns) {
-  constexpr int kMostBytes = 65535;
-  using Kind = LooseValues::Kind;
-  const std::vector<TextRow> views = session_.rowsOf(
-      u"SELECT CAST(substr(sqlite_version(), 3) AS INTEGER) > 40 "
-      u"FROM sqlite_master WHERE type = 'view' AND name = " +
-      quotedForDatabase(table, '\''));
-  const bool isView = !views.empty();
-  // SQLite 3.41 and later say BLOB of what a view selects without a type, too.
-  const bool mayBeNoBlob = isView && views.front().text(1) == u"1";
-  const bool joinsTypes = isView && mayJoinTypes(session_, table);
-  const auto isDoubtful = [&](const CatalogColumn& column) {
-    return joinsTypes && (isNumber(column.type) || isText(column.type));
-  };
-  LooseValues::Kinds unclear;
-  for (CatalogColumn& column : columns) {
-    column.foreign |= mayBeNoBlob && column.type == SQL_LONGVARBINARY;
-    if (column.foreign || isDoubtful(column))
-      unclear[column.name] =
-          column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
-  }
-  const LooseValues::Kinds kinds = looseValues_.kindsOf(table, unclear);
-  for (CatalogColumn& column : columns) {
-    if (!unclear.contains(column.name)) continue;
-    Kind kind = kinds.at(column.name);
-    const auto takeType = [&](XoType type) {
-      const CatalogColumn found = engineColumn(*session_.dialect, type, {}, kMostBytes, 0);
-      column.type = found.type;
-      column.size = found.size;
-    };
-    const bool hasPictures =
-        kind == Kind::kPictures || kind == Kind::kLongPictures || kind == Kind::kPicturesAndOthers;
-    if (column.type == SQL_LONGVARBINARY && hasPictures) {
-      column.foreign = false;
-      continue;
-    }
-    const bool isAsDeclared =
-        kind == Kind::kUnknown ||
-        (isText(column.type) ? kind == Kind::kTexts
-                             : kind == Kind::kSmallIntegers || kind == Kind::kIntegers ||
-                                   (kind == Kind::kNumbers && !isInteger(column.type)));
-    if (!column.foreign && isAsDeclared) {
-      if (column.type == SQL_DOUBLE && kind == Kind::kIntegers) takeType(SQL_BIGINT);
-      continue;
-    }
-    // SQLite compares them as texts, by the first SELECT.
-    if (!column.foreign && isText(column.type)) kind = Kind::kMixed;
-    const XoType type = kind == Kind::kNumbers || kind == Kind::kSmallIntegers ? SQL_DOUBLE
-                        : kind == Kind::kIntegers                              ? SQL_BIGINT
-                        : kind == Kind::kPictures                              ? SQL_VARBINARY
-                        : kind == Kind::kLongPictures                          ? SQL_LONGVARBINARY
-                                                                               : SQL_VARCHAR;
-    column.foreign = type == SQL_VARCHAR;
-    takeType(type);
-    const bool isMixed = kind == Kind::kMixed || kind == Kind::kPicturesAndOthers;
-    column.writtenAs |= kColumnTakesAnything | (isMixed                  ? kColumnIsMixed
-                                                : kind == Kind::kUnknown ? kColumnIsEmpty
-                                                                         : 0u);
-  }
-  if (!isView) findLongKeys(table, columns);
-}
-
-// SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first rows have such, too.
-void OdbcCatalog::findLongKeys(Name table, std::vector<CatalogColumn>& columns) {
-  std::vector<CatalogColumn*> numerics;
-  std::u16string query;
-  for (CatalogColumn& column : columns) {
-    if (column.type != SQL_DOUBLE || !(column.writtenAs & kColumnMakesNumbers) ||
-        column.writtenAs & kColumnTakesAnything)
-      continue;
-    numerics.push_back(&column);
-    query += query.empty() ? u"SELECT " : u", ";
-    query += u"EXISTS (SELECT 1 FROM (SELECT ";
-    query += quotedForDatabase(column.name);
-    query += u" x FROM ";
-    query += quotedForDatabase(table);
-    query +=
-        u" NOT INDEXED LIMIT 100) WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)";
-  }
-  if (numerics.empty()) return;
-  const TextRow row = session_.rowsOf(query).at(0);
-  for (size_t i = 0; i < numerics.size(); ++i) {
-    if (row.text(i + 1) != u"1") continue;
-    const CatalogColumn found = engineColumn(*session_.dialect, SQL_BIGINT, {}, 0, 0);
-    numerics[i]->type = found.type;
-    numerics[i]->size = found.size;
-  }
-}
-
 // SQLColumns mostly doesn't say which column gets its numbers from the database.
 void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) {
   const auto isInteger = [](const CatalogColumn& each) { return engine::isInteger(each.type); };
@@ -264,38 +174,31 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
   }
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   const std::u16string query = queryWithoutRows(session_, table);
-  SQLSMALLINT count = 0;
-  const auto ask = [&] {
-    const SQLRETURN status = session_.prepare(handle, query);
-    return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
-  };
-  const SQLRETURN status = session_.describing(handle, ask);
-  if (!SQL_SUCCEEDED(status) || static_cast<size_t>(count) != columns.size()) return;
-  for (int number = 1; number <= count; ++number) {
+  const auto ask = [&] { return session_.prepareResult(handle, query); };
+  if (!SQL_SUCCEEDED(session_.describing(handle, ask)) ||
+      static_cast<size_t>(resultColumnCount(handle)) != columns.size())
+    return;
+  for (size_t i = 0; i < columns.size(); ++i) {
     SQLLEN isNumbered = SQL_FALSE;
-    odbc().ColAttributeW(handle, number, SQL_DESC_AUTO_UNIQUE_VALUE, nullptr, 0, nullptr,
+    odbc().ColAttributeW(handle, i + 1, SQL_DESC_AUTO_UNIQUE_VALUE, nullptr, 0, nullptr,
                          &isNumbered);
-    columns[number - 1].isNumbered = isNumbered == SQL_TRUE;
+    columns[i].isNumbered = isNumbered == SQL_TRUE;
   }
 }
 
-// Prepared only, it takes no lock that would outlast it.
 std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name table) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   const std::u16string query = queryWithoutRows(session_, table);
   const auto prepareQuery = [&] {
-    SQLSMALLINT count;
-    SQLRETURN status = SQL_SUCCESS;
     // SQLite looks whether its tables have changed only when a statement runs. That isn't `query`,
     // since its driver crashes if the result has fewer columns by then.
     if (session_.dialect->storesAnything) {
       const std::u16string any = u"SELECT 1 FROM sqlite_master WHERE 1 = 0";
-      status = odbc().ExecDirectW(handle, argument(any), SQL_NTS);
+      const SQLRETURN status = odbc().ExecDirectW(handle, argument(any), SQL_NTS);
       if (!SQL_SUCCEEDED(status)) return status;
       odbc().FreeStmt(handle, SQL_CLOSE);
     }
-    status = session_.prepare(handle, query);
-    return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
+    return session_.prepareResult(handle, query);
   };
   const auto check = [&] { owner.checkCancelAndTimeout(); };
   ++session_.failures;  // unless it succeeds

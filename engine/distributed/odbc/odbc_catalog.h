@@ -34,8 +34,6 @@ class OdbcCatalog {
 
  private:
   void addSizesOfResult(Name table, std::vector<TextRow>& rows);
-  void findTypes(Name table, std::vector<CatalogColumn>& columns);
-  void findLongKeys(Name table, std::vector<CatalogColumn>& columns);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;

@@ -148,6 +148,13 @@ SQLRETURN OdbcSession::prepare(const OdbcHandle& statement, const std::u16string
              : odbc().PrepareW(statement, argument(text), SQL_NTS);
 }
 
+SQLRETURN OdbcSession::prepareResult(const OdbcHandle& statement,
+                                     const std::u16string& query) const {
+  SQLSMALLINT count;
+  const SQLRETURN status = prepare(statement, query);
+  return SQL_SUCCEEDED(status) ? odbc().NumResultCols(statement, &count) : status;
+}
+
 SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
                                   const std::function<SQLRETURN()>& call) {
   DamStmt* const asker = user_ ? user_->describedFor : nullptr;

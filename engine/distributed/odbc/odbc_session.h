@@ -28,6 +28,9 @@ struct OdbcSession {
   void connect(const ConnectionInformation& information);
 
   SQLRETURN prepare(const OdbcHandle& statement, const std::u16string& text) const;
+  // Has the driver describe a query's result, which isn't run: it takes no lock that would outlast
+  // it.
+  SQLRETURN prepareResult(const OdbcHandle& statement, const std::u16string& query) const;
   std::vector<TextRow> rowsOf(const std::u16string& text);
   // The result of `ask`, an ODBC call on the statement that it is given.
   std::vector<TextRow> rowsAfter(const std::function<SQLRETURN(SQLHSTMT)>& ask,

@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/union_types.h"
 
 #include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -56,23 +57,29 @@ std::vector<std::u16string> membersOf(std::u16string_view text) {
   return members;
 }
 
+bool hasColumnWithoutType(OdbcSession& session, std::u16string_view table) {
+  return !session
+              .rowsOf(u"SELECT 1 FROM pragma_table_info(" + quotedForDatabase(table, '\'') +
+                      u") WHERE type = ''")
+              .empty();
+}
+
 // Nothing if it can't stand alone.
 std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string& query) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session.database, &session.connection);
-  const auto prepare = [&] {
-    SQLSMALLINT count;
-    const SQLRETURN status = session.prepare(handle, query);
-    return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
-  };
+  const auto prepare = [&] { return session.prepareResult(handle, query); };
   if (!SQL_SUCCEEDED(session.describing(handle, prepare))) return {};
-  std::vector<CatalogColumn> columns = engineColumns(*session.dialect, handle);
-  // Its driver calls all that is computed a varchar, also numbers. That has no table.
-  for (size_t i = 0; i < columns.size(); ++i) {
-    char16_t table[2] = {};
+  std::vector<CatalogColumn> columns;
+  // Its driver also calls a varchar what is computed, which has no table, or has no type.
+  for (const DescribedColumn& each : describedColumns(handle)) {
+    columns.push_back(
+        engineColumn(*session.dialect, each.type, each.typeName, each.size, each.scale));
+    char16_t table[kMaxNameLength + 1] = {};
     SQLSMALLINT length = 0;
-    odbc().ColAttributeW(handle, i + 1, SQL_DESC_BASE_TABLE_NAME, table, sizeof table, &length,
-                         nullptr);
-    columns[i].foreign |= table[0] == 0;
+    odbc().ColAttributeW(handle, columns.size(), SQL_DESC_BASE_TABLE_NAME, table, sizeof table,
+                         &length, nullptr);
+    columns.back().foreign |=
+        table[0] == 0 || (each.typeName == u"varchar" && hasColumnWithoutType(session, table));
   }
   return columns;
 }

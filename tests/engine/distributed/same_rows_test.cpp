@@ -829,15 +829,23 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
        "id",
        "CREATE VIEW within AS WITH a AS (SELECT * FROM old UNION ALL SELECT * FROM new) "
        "SELECT * FROM a",
+       "CREATE TABLE named (id INTEGER, qty varchar(9))", "CREATE TABLE bare (id INTEGER, qty)",
+       "INSERT INTO new VALUES (1, 'n/a')", "INSERT INTO bare VALUES (1, 10)",
+       "CREATE VIEW computed_too AS SELECT * FROM named UNION ALL SELECT id, qty + 0 FROM old",
+       "CREATE VIEW typeless AS SELECT * FROM named UNION ALL SELECT * FROM bare",
+       "CREATE VIEW only_numbers AS SELECT * FROM computed WHERE qty <> 'n/a'",
+       "CREATE VIEW parts AS SELECT * FROM new UNION ALL SELECT id, qty / 4.0 FROM old",
        "CREATE TABLE weighed (id INTEGER, kilos REAL)", "INSERT INTO weighed VALUES (2, 11)",
        "CREATE VIEW numbers AS SELECT * FROM old UNION ALL SELECT * FROM weighed"});
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT AVG(qty) FROM numbers"), testing::ElementsAre("10.5"));
-  EXPECT_THAT(rows("SELECT SUM(qty) FROM sales"), testing::ElementsAre("10"));
-  for (const std::string view : {"texts", "computed"})
+  EXPECT_THAT(rows("SELECT qty FROM parts WHERE qty > 2"), testing::ElementsAre("2.5"));
+  for (const std::string view : {"texts", "computed", "computed_too", "typeless", "only_numbers"})
     EXPECT_THAT(rows("SELECT qty FROM " + view + " WHERE qty IN (10, 11)"),
                 testing::ElementsAre("10"))
         << view;
+  servers().execute("lite", {"DELETE FROM new"});
+  EXPECT_THAT(rows("SELECT SUM(qty) FROM sales"), testing::ElementsAre("10"));
   servers().execute("lite", {"INSERT INTO new VALUES (2, '40'), (3, '007')"});
   for (const std::string view : {"sales", "texts", "best", "within", "computed"}) {
     EXPECT_THAT(errorOf("SELECT SUM(qty) FROM " + view), testing::HasSubstr("Use CAST"));
