@@ -3,6 +3,7 @@
 #include "engine/distributed/odbc/odbc_values.h"
 #include "engine/distributed/odbc/union_types.h"
 #include "engine/distributed/sql_writer.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -63,27 +64,76 @@ void giveTypeOfValues(const OdbcSession& session, CatalogColumn& column, Kind ki
   if (kind == Kind::kUnknown) column.writtenAs |= kColumnIsEmpty;
 }
 
-// SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first rows have such, too.
-void findLongKeys(OdbcSession& session, Name table, std::vector<CatalogColumn>& columns) {
-  std::vector<CatalogColumn*> numerics;
+bool isNumeric(const CatalogColumn& column) {
+  return column.type == SQL_DOUBLE && column.writtenAs & kColumnMakesNumbers &&
+         !(column.writtenAs & kColumnTakesAnything);
+}
+
+// SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
+// such, too, of which this gives the columns.
+std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
+                                       const std::vector<std::u16string>& numerics) {
+  if (numerics.empty()) return {};
+  const bool hasRowIds =
+      session
+          .rowsOf(u"SELECT 1 FROM sqlite_master WHERE (sql LIKE '%without%rowid%' OR "
+                  u"sql LIKE 'CREATE VIRTUAL%') AND name = " +
+                  quotedForDatabase(table, '\''))
+          .empty();
   std::u16string query;
-  for (CatalogColumn& column : columns) {
-    if (column.type != SQL_DOUBLE || !(column.writtenAs & kColumnMakesNumbers) ||
-        column.writtenAs & kColumnTakesAnything)
-      continue;
-    numerics.push_back(&column);
-    query += query.empty() ? u"SELECT " : u", ";
-    query += u"EXISTS (SELECT 1 FROM (SELECT ";
-    query += quotedForDatabase(column.name);
-    query += u" x FROM ";
-    query += quotedForDatabase(table);
-    query +=
-        u" NOT INDEXED LIMIT 100) WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)";
+  for (Name column : numerics) {
+    const char* separator = query.empty() ? "SELECT " : ", ";
+    for (const char* rows : {"", " ORDER BY _rowid_ DESC"}) {
+      if (*rows && !hasRowIds) continue;
+      query += platform::toUtf16(formatted(
+          "%sEXISTS (SELECT 1 FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 100) "
+          "WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)",
+          separator, quotedForDatabase(column), quotedForDatabase(table), rows));
+      separator = " OR ";
+    }
   }
-  if (numerics.empty()) return;
   const TextRow row = session.rowsOf(query).at(0);
+  std::vector<std::u16string> found;
   for (size_t i = 0; i < numerics.size(); ++i)
-    if (row.text(i + 1) == u"1") giveType(session, *numerics[i], SQL_BIGINT);
+    if (row.text(i + 1) == u"1") found.push_back(numerics[i]);
+  return found;
+}
+
+bool mentions(const std::vector<std::u16string>& texts, std::u16string_view name) {
+  const std::u16string sought = platform::toLower(name);
+  return std::ranges::any_of(texts, [&](std::u16string_view text) {
+    return platform::toLower(text).find(sought) != text.npos;
+  });
+}
+
+// The texts that have created the view and those that it reads.
+std::vector<std::u16string> textsBehind(OdbcSession& session, Name view) {
+  std::vector<TextRow> others =
+      session.rowsOf(u"SELECT name, sql FROM sqlite_master WHERE type = 'view' ORDER BY name = " +
+                     quotedForDatabase(view, '\''));
+  std::vector<std::u16string> texts{others.back().text(2)};
+  others.pop_back();
+  for (size_t known = 0; std::exchange(known, texts.size()) < texts.size();) {
+    std::erase_if(others, [&](const TextRow& other) {
+      const bool isRead = mentions(texts, other.text(1));
+      if (isRead) texts.push_back(other.text(2));
+      return isRead;
+    });
+  }
+  return texts;
+}
+
+// To look for long keys in the view itself would take as long as to compute it.
+bool readsLongKeys(OdbcSession& session, const std::vector<std::u16string>& texts) {
+  std::map<std::u16string, std::vector<std::u16string>> numerics;
+  for (const TextRow& row : session.rowsOf(
+           u"SELECT t.name, c.name FROM sqlite_master t, pragma_table_info(t.name) c WHERE "
+           u"t.type = 'table' AND t.sql NOT LIKE 'CREATE VIRTUAL%' AND "
+           u"(c.type LIKE 'NUMERIC%' OR c.type LIKE 'DEC%')"))
+    numerics[row.text(1)].push_back(row.text(2));
+  return std::ranges::any_of(numerics, [&](const auto& each) {
+    return mentions(texts, each.first) && !longKeysOf(session, each.first, each.second).empty();
+  });
 }
 
 }  // namespace
@@ -97,18 +147,30 @@ void findLooseTypes(OdbcSession& session, LooseValues& values, Name table,
   const bool isView = !views.empty();
   // SQLite 3.41 and later say BLOB of what a view selects without a type, too.
   const bool mayBeNoBlob = isView && views.front().text(1) == u"1";
-  const bool joinsTypes = isView && mayJoinTypes(session, table);
+  const std::vector<std::u16string> texts =
+      isView ? textsBehind(session, table) : std::vector<std::u16string>();
+  const bool mayBeOfAnyType =
+      std::ranges::any_of(texts, [&](const auto& text) { return joinsTypes(session, text); });
+  const bool mayHaveLongKeys =
+      isView && std::ranges::any_of(columns, isNumeric) && readsLongKeys(session, texts);
   LooseValues::Kinds unclear;
   for (CatalogColumn& column : columns) {
     column.foreign |= mayBeNoBlob && column.type == SQL_LONGVARBINARY;
-    if (column.foreign || (joinsTypes && (isNumber(column.type) || isText(column.type))))
+    if (column.foreign || (mayBeOfAnyType && (isNumber(column.type) || isText(column.type))) ||
+        (mayHaveLongKeys && isNumeric(column)))
       unclear[column.name] =
           column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
   }
   const LooseValues::Kinds kinds = values.kindsOf(table, unclear);
   for (CatalogColumn& column : columns)
     if (unclear.contains(column.name)) giveTypeOfValues(session, column, kinds.at(column.name));
-  if (!isView) findLongKeys(session, table, columns);
+  if (isView) return;
+  std::vector<std::u16string> numerics;
+  for (const CatalogColumn& column : columns)
+    if (isNumeric(column)) numerics.push_back(column.name);
+  const std::vector<std::u16string> longKeys = longKeysOf(session, table, numerics);
+  for (CatalogColumn& column : columns)
+    if (std::ranges::count(longKeys, column.name)) giveType(session, column, SQL_BIGINT);
 }
 
 }  // namespace engine

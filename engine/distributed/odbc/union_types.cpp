@@ -91,34 +91,16 @@ bool areAlike(const CatalogColumn& a, const CatalogColumn& b) {
          (a.type == b.type || both(isWhole) || both(isFloating) || both(isText));
 }
 
+}  // namespace
+
 bool joinsTypes(OdbcSession& session, std::u16string_view text) {
+  if (platform::toLower(text).find(u"union") == text.npos) return false;
   const std::vector<std::u16string> members = membersOf(text);
   if (members.empty()) return true;
   const std::vector<CatalogColumn> first = columnsOf(session, members.front());
   return first.empty() || std::ranges::any_of(members, [&](const std::u16string& member) {
            return !std::ranges::equal(columnsOf(session, member), first, areAlike);
          });
-}
-
-}  // namespace
-
-bool mayJoinTypes(OdbcSession& session, std::u16string_view view) {
-  std::vector<TextRow> views =
-      session.rowsOf(u"SELECT name, sql FROM sqlite_master WHERE type = 'view'");
-  std::vector<std::u16string> reached{platform::toLower(view)};
-  for (size_t i = 0; i < reached.size(); ++i) {
-    for (const TextRow& each : views) {
-      if (platform::toLower(each.text(1)) != reached[i]) continue;
-      const std::u16string text = platform::toLower(each.text(2));
-      if (text.find(u"union") != text.npos && joinsTypes(session, each.text(2))) return true;
-      for (const TextRow& other : views) {
-        std::u16string name = platform::toLower(other.text(1));
-        if (text.find(name) != text.npos && !std::ranges::count(reached, name))
-          reached.push_back(std::move(name));
-      }
-    }
-  }
-  return false;
 }
 
 }  // namespace engine

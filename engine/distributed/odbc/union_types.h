@@ -5,7 +5,7 @@
 
 namespace engine {
 
-// Whether the others may give other types, in `view` or in one that it reads.
-bool mayJoinTypes(OdbcSession& session, std::u16string_view view);
+// Whether the others may give other types, in the view that `text` creates.
+bool joinsTypes(OdbcSession& session, std::u16string_view text);
 
 }  // namespace engine
