@@ -64,6 +64,21 @@ TEST(Cursors, AStaticCursorIsACopy) {
   EXPECT_EQ(rowAt(forward, SQL_FETCH_FIRST), "error HY106");
 }
 
+TEST(Cursors, ARowsetThatWouldOverlapTheStartBeginsThere) {
+  const Site site;
+  Connected connection(site.provider());
+  fillTable(connection);
+  Statement statement(connection);
+  statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  statement.set(SQL_ATTR_ROW_ARRAY_SIZE, 9);
+  SQLULEN fetched = 0;
+  statement.point(SQL_ATTR_ROWS_FETCHED_PTR, &fetched);
+  ASSERT_EQ(statement.run("SELECT id FROM t"), "ok");
+  EXPECT_EQ(statement.fetch(SQL_FETCH_ABSOLUTE, -9), "info 01S06");
+  EXPECT_EQ(fetched, 4);
+  EXPECT_EQ(statement.fetch(SQL_FETCH_ABSOLUTE, -10), "no data");
+}
+
 TEST(Cursors, TheScrollOptionsOfOdbc2ChooseOne) {
   const Site site;
   Connected connection(site.store(), SQL_OV_ODBC2);

@@ -100,9 +100,15 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
 }
 
 bool mentions(const std::vector<std::u16string>& texts, std::u16string_view name) {
-  const std::u16string sought = platform::toLower(name);
+  // A quote within a name is doubled in the text.
+  const auto unquoted = [](std::u16string_view text) {
+    std::u16string plain = platform::toLower(text);
+    std::erase_if(plain, [](char16_t c) { return c == u'"' || c == u'`'; });
+    return plain;
+  };
+  const std::u16string sought = unquoted(name);
   return std::ranges::any_of(texts, [&](std::u16string_view text) {
-    return platform::toLower(text).find(sought) != text.npos;
+    return unquoted(text).find(sought) != std::u16string::npos;
   });
 }
 
@@ -127,7 +133,7 @@ std::vector<std::u16string> textsBehind(OdbcSession& session, Name view) {
 bool readsLongKeys(OdbcSession& session, const std::vector<std::u16string>& texts) {
   std::map<std::u16string, std::vector<std::u16string>> numerics;
   for (const TextRow& row : session.rowsOf(
-           u"SELECT t.name, c.name FROM sqlite_master t, pragma_table_info(t.name) c WHERE "
+           u"SELECT t.name, c.name FROM sqlite_master t, pragma_table_xinfo(t.name) c WHERE "
            u"t.type = 'table' AND t.sql NOT LIKE 'CREATE VIRTUAL%' AND "
            u"(c.type LIKE 'NUMERIC%' OR c.type LIKE 'DEC%')"))
     numerics[row.text(1)].push_back(row.text(2));

@@ -57,20 +57,22 @@ std::vector<std::u16string> membersOf(std::u16string_view text) {
   return members;
 }
 
-bool hasColumnWithoutType(OdbcSession& session, std::u16string_view table) {
-  return !session
-              .rowsOf(u"SELECT 1 FROM pragma_table_info(" + quotedForDatabase(table, '\'') +
-                      u") WHERE type = ''")
-              .empty();
+// Also if there is no such table, as when a name with an umlaut has been garbled on its way.
+bool mayLackTypes(OdbcSession& session, std::u16string_view table) {
+  return session
+      .rowsOf(u"SELECT MIN(type) FROM pragma_table_xinfo(" + quotedForDatabase(table, '\'') + u")")
+      .at(0)
+      .text(1)
+      .empty();
 }
 
-// Nothing if it can't stand alone.
+// Nothing if it can't stand alone, or if its driver doesn't tell a varchar from a column without a
+// type.
 std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string& query) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session.database, &session.connection);
   const auto prepare = [&] { return session.prepareResult(handle, query); };
   if (!SQL_SUCCEEDED(session.describing(handle, prepare))) return {};
   std::vector<CatalogColumn> columns;
-  // Its driver also calls a varchar what is computed, which has no table, or has no type.
   for (const DescribedColumn& each : describedColumns(handle)) {
     columns.push_back(
         engineColumn(*session.dialect, each.type, each.typeName, each.size, each.scale));
@@ -78,8 +80,9 @@ std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string&
     SQLSMALLINT length = 0;
     odbc().ColAttributeW(handle, columns.size(), SQL_DESC_BASE_TABLE_NAME, table, sizeof table,
                          &length, nullptr);
-    columns.back().foreign |=
-        table[0] == 0 || (each.typeName == u"varchar" && hasColumnWithoutType(session, table));
+    // What is computed is a varchar to it, too, but has no table.
+    columns.back().foreign |= table[0] == 0;
+    if (table[0] != 0 && each.typeName == u"varchar" && mayLackTypes(session, table)) return {};
   }
   return columns;
 }

@@ -199,7 +199,10 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
   const auto small = static_cast<SQLSMALLINT>(wide);
   const auto header = [&]() -> auto& { return static_cast<BaseAXD&>(*this); };
   switch (field) {
-    case SQL_DESC_ARRAY_SIZE: header().arraySize = wide; return true;
+    case SQL_DESC_ARRAY_SIZE:
+      if (std::exchange(header().isGivenUp, false)) header().forgetArray();
+      header().arraySize = wide;
+      return true;
     case SQL_DESC_ARRAY_STATUS_PTR: arrayStatus = static_cast<SQLUSMALLINT*>(value); return true;
     case SQL_DESC_BIND_OFFSET_PTR:
       header().isGivenUp = false;

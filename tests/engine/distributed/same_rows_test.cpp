@@ -795,16 +795,16 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
 }
 
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
-  servers().execute("lite", {"CREATE TABLE post (id NUMERIC, day DATE)",
-                             "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
-                             "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
-                             "(1750000000000000001, '2023-12-30')",
-                             "CREATE VIEW news AS SELECT id FROM post",
-                             "CREATE VIEW latest AS SELECT * FROM News",
-                             "CREATE TABLE since (id NUMERIC)",
-                             "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
-                             "x < 200) INSERT INTO since SELECT x FROM n",
-                             "INSERT INTO since SELECT id FROM post"});
+  servers().execute("lite",
+                    {"CREATE TABLE post (id NUMERIC, day DATE)",
+                     "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
+                     "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
+                     "(1750000000000000001, '2023-12-30')",
+                     "CREATE VIEW news AS SELECT id FROM post",
+                     "CREATE VIEW latest AS SELECT * FROM News", "CREATE TABLE since (id NUMERIC)",
+                     "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
+                     "x < 200) INSERT INTO since SELECT x FROM n",
+                     "INSERT INTO since SELECT id FROM post"});
   connect(servers().sections());
   for (const std::string table : {"post", "latest", "since"})
     EXPECT_THAT(rows("SELECT id FROM " + table + " WHERE id = 1750000000000000001"),
@@ -839,10 +839,12 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
        "id",
        "CREATE VIEW within AS WITH a AS (SELECT * FROM old UNION ALL SELECT * FROM new) "
        "SELECT * FROM a",
-       "CREATE TABLE named (id INTEGER, qty varchar(9))", "CREATE TABLE bare (id INTEGER, qty)",
-       "INSERT INTO new VALUES (1, 'n/a')", "INSERT INTO bare VALUES (1, 10)",
-       "CREATE VIEW computed_too AS SELECT * FROM named UNION ALL SELECT id, qty + 0 FROM old",
-       "CREATE VIEW typeless AS SELECT * FROM named UNION ALL SELECT * FROM bare",
+       "CREATE TABLE named (id INTEGER, qty varchar(9), more)",
+       "CREATE TABLE bare (id INTEGER, qty)", "INSERT INTO new VALUES (1, 'n/a')",
+       "INSERT INTO bare VALUES (1, 10)",
+       "CREATE VIEW computed_too AS SELECT id, qty FROM named UNION ALL SELECT id, qty + 0 FROM "
+       "old",
+       "CREATE VIEW typeless AS SELECT id, qty FROM named UNION ALL SELECT * FROM bare",
        "CREATE VIEW only_numbers AS SELECT * FROM computed WHERE qty <> 'n/a'",
        "CREATE VIEW parts AS SELECT * FROM new UNION ALL SELECT id, qty / 4.0 FROM old",
        "CREATE TABLE weighed (id INTEGER, kilos REAL)", "INSERT INTO weighed VALUES (2, 11)",
