@@ -25,16 +25,11 @@ bool isAsDeclared(XoType type, Kind kind) {
 XoType typeOf(Kind kind) {
   switch (kind) {
     case Kind::kNumbers:
-    case Kind::kSmallIntegers:
-      return SQL_DOUBLE;
-    case Kind::kIntegers:
-      return SQL_BIGINT;
-    case Kind::kPictures:
-      return SQL_VARBINARY;
-    case Kind::kLongPictures:
-      return SQL_LONGVARBINARY;
-    default:
-      return SQL_VARCHAR;
+    case Kind::kSmallIntegers: return SQL_DOUBLE;
+    case Kind::kIntegers: return SQL_BIGINT;
+    case Kind::kPictures: return SQL_VARBINARY;
+    case Kind::kLongPictures: return SQL_LONGVARBINARY;
+    default: return SQL_VARCHAR;
   }
 }
 
@@ -70,27 +65,27 @@ bool isNumeric(const CatalogColumn& column) {
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
-// such, too, of which this gives the columns.
+// such, too, and no fractions. This gives the columns where it is so.
 std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
                                        const std::vector<std::u16string>& numerics) {
   if (numerics.empty()) return {};
   const bool hasRowIds =
       session
-          .rowsOf(u"SELECT 1 FROM sqlite_master WHERE (sql LIKE '%without%rowid%' OR "
-                  u"sql LIKE 'CREATE VIRTUAL%') AND name = " +
-                  quotedForDatabase(table, '\''))
+          .rowsOf(
+              u"SELECT 1 FROM sqlite_master WHERE (sql LIKE '%without%rowid%' OR "
+              u"sql LIKE 'CREATE VIRTUAL%') AND name = " +
+              quotedForDatabase(table, '\''))
           .empty();
   std::u16string query;
   for (Name column : numerics) {
-    const char* separator = query.empty() ? "SELECT " : ", ";
-    for (const char* rows : {"", " ORDER BY _rowid_ DESC"}) {
-      if (*rows && !hasRowIds) continue;
-      query += platform::toUtf16(formatted(
-          "%sEXISTS (SELECT 1 FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 100) "
-          "WHERE typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496)",
-          separator, quotedForDatabase(column), quotedForDatabase(table), rows));
-      separator = " OR ";
-    }
+    const auto rows = [&](const char* order) {
+      return formatted("SELECT * FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 50)",
+                       quotedForDatabase(column), quotedForDatabase(table), order);
+    };
+    query += platform::toUtf16(formatted(
+        "%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) > "
+        "MAX(typeof(x) = 'real') FROM (%s UNION ALL %s))",
+        query.empty() ? "SELECT" : ",", rows(""), rows(hasRowIds ? " ORDER BY _rowid_ DESC" : "")));
   }
   const TextRow row = session.rowsOf(query).at(0);
   std::vector<std::u16string> found;

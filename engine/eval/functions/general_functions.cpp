@@ -1,6 +1,7 @@
 // The functions that choose between values or convert them, those that describe the connection, and
 // the lf_ functions with which the catalog queries compute the columns that no table holds.
 #include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
 #include "engine/eval/functions/call.h"
 #include "engine/types/compare.h"
 #include "engine/types/decimal.h"
@@ -96,12 +97,14 @@ Value decode(Call& call) {
     return explained([&] { return call.chosen(i, resultType(call)); }, Message::DecodeResult,
                      resultType(call));
   };
+  const unsigned flags =
+      comparisonFlags(call.evaluator().statement().connection, call.node().arguments[0]);
   const Value x = read(0, type, Message::DecodeInput);
   int i = 1;
   for (; i + 1 < call.count(); i += 2) {
     const Value search = read(i, type, Message::DecodeSearch);
     if (x.isNull() || search.isNull() ? x.isNull() == search.isNull()
-                                      : compareValues(x, search) == 0)
+                                      : compareValues(x, search, flags) == 0)
       return choose(i + 1);
   }
   return i < call.count() ? choose(i) : Value::null(resultType(call));

@@ -339,8 +339,7 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
     case SQL_FETCH_PRIOR:
       if (from == kBeforeFirst) return true;
       return (from != kAfterLast || fromTheEnd()) && moveBy(-size);
-    case SQL_FETCH_ABSOLUTE:
-      return offset >= 0 ? startAt(offset) : fromTheEnd() && moveBy(offset);
+    case SQL_FETCH_ABSOLUTE: return offset >= 0 ? startAt(offset) : fromTheEnd() && moveBy(offset);
     case SQL_FETCH_RELATIVE:
       if (from == kBeforeFirst) return startAt(offset);
       if (from == kAfterLast && offset >= 0) return true;

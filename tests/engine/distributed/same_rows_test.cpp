@@ -795,20 +795,26 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
 }
 
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
-  servers().execute("lite",
-                    {"CREATE TABLE post (id NUMERIC, day DATE)",
-                     "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
-                     "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
-                     "(1750000000000000001, '2023-12-30')",
-                     "CREATE VIEW news AS SELECT id FROM post",
-                     "CREATE VIEW latest AS SELECT * FROM News", "CREATE TABLE since (id NUMERIC)",
-                     "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
-                     "x < 200) INSERT INTO since SELECT x FROM n",
-                     "INSERT INTO since SELECT id FROM post"});
+  servers().execute(
+      "lite", {"CREATE TABLE post (id NUMERIC, day DATE)",
+               "CREATE TABLE archive (id DECIMAL(20, 0), day DATE)",
+               "INSERT INTO post VALUES (1750000000000000000, '2024-05-01'), "
+               "(1750000000000000001, '2023-12-30')",
+               "CREATE VIEW news AS SELECT id FROM post",
+               "CREATE VIEW latest AS SELECT * FROM News", "CREATE TABLE since (id NUMERIC)",
+               "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
+               "x < 200) INSERT INTO since SELECT x FROM n",
+               "INSERT INTO since SELECT id FROM post", "CREATE TABLE measured (value NUMERIC)",
+               "INSERT INTO measured VALUES (1.75), (20800000000000000)",
+               "CREATE VIEW shown AS SELECT value FROM measured"});
   connect(servers().sections());
   for (const std::string table : {"post", "latest", "since"})
     EXPECT_THAT(rows("SELECT id FROM " + table + " WHERE id = 1750000000000000001"),
                 testing::ElementsAre("1750000000000000001"))
+        << table;
+  for (const std::string table : {"measured", "shown"})
+    EXPECT_THAT(rows("SELECT SUM(value) FROM " + table + " WHERE value < 2"),
+                testing::ElementsAre("1.75"))
         << table;
   connection->execute("INSERT INTO archive SELECT * FROM post WHERE day < '2024-01-01'");
   for (const int type : {LFDS_TYPE_BIGINT, LFDS_TYPE_VARCHAR}) {
