@@ -338,6 +338,11 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
 // converted makes the comparison unknown, as a NULL does.
 Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
   if (!makeComparable(value, cond.compareType, memory_)) return Value::null(cond.compareType);
+  // SQLite puts the value that a view's column equals in the place of the column, also where the
+  // view makes a text or a quotient of it, which 2023.0 would change.
+  if (target_.dialect().storesAnything && isFloating(value.type) && !value.isNull() &&
+      !isRounded(value) && value.floating() == std::trunc(value.floating()))
+    return Value::ofInteger(static_cast<int64_t>(value.floating()), SQL_BIGINT);
   const SqlColNode* column = cond.left->column();
   if (!isTranslated(column) || !target_.isOwn(*column)) return value;
   return target_.connection().translate(Direction::kToDatabase, *column, value, memory_);

@@ -874,6 +874,27 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
   }
 }
 
+// SQLite puts the number in the place of `year`, also in `period`.
+TEST_F(Distributed, AYearInAnSqliteViewOfYearsFindsWhatIsMadeOfIt) {
+  servers().execute(
+      "lite",
+      {"CREATE TABLE old (day TEXT, paid INTEGER)", "CREATE TABLE new (day TEXT, paid INTEGER)",
+       "INSERT INTO new VALUES ('03-05', 30), ('04-05', 90)",
+       "CREATE VIEW years AS SELECT 2022 AS year, * FROM old UNION ALL SELECT 2023, * FROM new",
+       "CREATE VIEW periods AS SELECT year, year || '-' || substr(day, 1, 2) AS period, paid "
+       "FROM years"});
+  connect(servers().sections());
+  for (const std::string year : {"= 2023", "IN (2023)", "IN (SELECT MAX(year) FROM years)"})
+    EXPECT_THAT(rows("SELECT SUM(paid) FROM periods WHERE period = '2023-04' AND year " + year),
+                testing::ElementsAre("90"))
+        << year;
+  support::Statement sum(*connection,
+                         "SELECT SUM(paid) FROM periods WHERE period = '2023-04' AND year = ?");
+  sum.bind(0, "2023", LFDS_TYPE_DOUBLE);
+  sum.execute();
+  EXPECT_THAT(sum.rows(), testing::ElementsAre("90"));
+}
+
 // As archives are, also before their first rows.
 TEST_F(Distributed, AnSqliteTableWithoutTypesCanBePartOfAUnion) {
   servers().execute(

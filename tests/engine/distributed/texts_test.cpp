@@ -160,7 +160,7 @@ TEST_F(Sent, ADoubleFindsIntegersByTheirIndex) {
   }
   EXPECT_THAT(textsOf("SELECT m.i FROM f, m WHERE f.x = m.i").back(), EndsWith("IN (1, 2) )"));
   EXPECT_THAT(textsOf("SELECT l.i FROM g, l WHERE g.x = l.big").back(),
-              EndsWith("\"l\".\"big\" IN (1.0, 2.0) )"));
+              EndsWith("\"l\".\"big\" IN (1, 2) )"));
   // From here on, several integers are the same double.
   servers().execute("lite", {"INSERT INTO f VALUES (9007199254740992)"});
   servers().execute("pg", {"INSERT INTO g VALUES (9007199254740992)"});
