@@ -11,6 +11,7 @@
 
 #include "errtexts/errtexts.h"
 #include "hostlayer/hostlayer.h"
+#include "platform/text.h"
 #include "tools/casedump/conversion.h"
 
 namespace {
@@ -72,6 +73,12 @@ std::string_view textOf(const DORV_Case& row, int variable) {
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
+// An old file may have such a text, though it says that it is in UTF-8, or doesn't say what it is
+// in.
+bool isPlainlyNotUtf8(std::string_view text) {
+  return !platform::isValidUtf8(text.substr(0, platform::completeLength(text)));
+}
+
 // A damaged input, too, must be found before the first of its cases is added.
 void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
               const NamesOf& names, const SystemFileDataSource& out) {
@@ -88,6 +95,10 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
                           ", the encoding of the file that is to be extended.",
                       ErrorText::kError, kNotAllowed);
     for (const auto& [from, to, width] : matches) {
+      if (width > 0 && out.IsCompatibleEncoding() &&
+          isPlainlyNotUtf8(textOf(cases->GetCase(), from)))
+        refuse(names[from], "has a text in case " + std::to_string(cases->Tell()) +
+                                " that is not in UTF-8, as its file should be.");
       if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)
         refuse(names[from], "is too narrow in the file that is to be extended: case " +
                                 std::to_string(cases->Tell()) + " has a longer text there.");
@@ -190,5 +201,6 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
     }
     out.AddRow(row.GetObsPointer(0));  // the texts are in its encoding
   }
+  requireUnchanged(file);
   out.Close();
 }

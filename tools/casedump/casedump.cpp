@@ -104,6 +104,7 @@ void dump(const Input& input, std::int64_t from, std::int64_t count) {
   const Cases cases = casesOf(source);
   for (cases->Seek(from); count > 0 && cases->NextCase(); --count)
     print(caseLine(cases->GetCase()));
+  requireUnchanged(input.file);
   requireOutput(std::fflush(stdout) == 0);
 }
 
@@ -115,6 +116,7 @@ void copy(const Input& input, const std::string& name, int compression) {
   out.SetCompressionLevel(compression);
   out.CommitDictionary();
   for (const Cases cases = casesOf(*input.shown); cases->NextCase();) out.AddCase(cases->GetCase());
+  requireUnchanged(input.file);
   out.Close();
 }
 

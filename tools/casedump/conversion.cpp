@@ -32,6 +32,13 @@ ErrorMonitor& warnings() {
   return monitor;
 }
 
+void requireUnchanged(const SystemFileDataSource& file) {
+  constexpr int kNotAllowed = 1209;
+  if (file.HasChanged())
+    throw ErrorText("The file was changed while it was being read.", ErrorText::kError,
+                    kNotAllowed);
+}
+
 void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view) {
   for (unsigned index = 0; index < view.ColumnCount(); ++index) {
     const DORV_Variable& shown = view.GetVariable(index);

@@ -5,10 +5,14 @@
 #include <string>
 
 #include "casebook/data_source.h"
+#include "casebook/system_file.h"
 #include "errtexts/error_monitor.h"
 
 // Prints on standard error. But that a file has lost cases is an error here.
 ErrorMonitor& warnings();
+
+// Fails if another program has written into the file meanwhile, as `cp` does.
+void requireUnchanged(const SystemFileDataSource& file);
 
 // Names each variable that has fewer missing values in the view: its cases count as valid there.
 void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view);

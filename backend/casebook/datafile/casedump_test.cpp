@@ -120,6 +120,14 @@ TEST_F(Casedump, AppendsByName) {
   EXPECT_THAT(run("--append one.sav polish.sav"), HasSubstr("1209: Case 1 has a text that cannot"));
   EXPECT_THAT(run("--append two.sav text.sav"), HasSubstr("\"age\" is a number in one"));
   EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"stätte\" has 9 bytes, and only 8"));
+  // An old file that says it is in UTF-8.
+  write("new.sav", "UTF-8", {{"town", 8}}, "Köln");
+  write("old.sav", "windows-1252", {{"town", 8}}, "Köln");
+  std::string old = platform::readFile(folder.pathOf("old.sav"));
+  const std::string_view said = "windows-1252";
+  old.replace(old.find(said), said.size(), "UTF-8       ");
+  platform::writeFile(folder.pathOf("old.sav"), old);
+  EXPECT_THAT(run("--append new.sav old.sav"), HasSubstr("is not in UTF-8"));
   EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
 }
 
