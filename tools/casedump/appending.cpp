@@ -74,9 +74,10 @@ std::string_view textOf(const DORV_Case& row, int variable) {
 }
 
 // An old file may have such a text, though it says that it is in UTF-8, or doesn't say what it is
-// in.
-bool isPlainlyNotUtf8(std::string_view text) {
-  return !platform::isValidUtf8(text.substr(0, platform::completeLength(text)));
+// in. One that fills its variable may have been cut within a character.
+bool isPlainlyNotUtf8(std::string_view text, int width) {
+  const bool mayBeCut = std::ssize(text) == width;
+  return !platform::isValidUtf8(mayBeCut ? text.substr(0, platform::completeLength(text)) : text);
 }
 
 // A damaged input, too, must be found before the first of its cases is added.
@@ -96,7 +97,7 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
                       ErrorText::kError, kNotAllowed);
     for (const auto& [from, to, width] : matches) {
       if (width > 0 && out.IsCompatibleEncoding() &&
-          isPlainlyNotUtf8(textOf(cases->GetCase(), from)))
+          isPlainlyNotUtf8(textOf(cases->GetCase(), from), source.GetVariable(from).GetType()))
         refuse(names[from], "has a text in case " + std::to_string(cases->Tell()) +
                                 " that is not in UTF-8, as its file should be.");
       if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)

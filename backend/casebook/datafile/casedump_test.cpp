@@ -122,7 +122,7 @@ TEST_F(Casedump, AppendsByName) {
   EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"stätte\" has 9 bytes, and only 8"));
   // An old file that says it is in UTF-8.
   write("new.sav", "UTF-8", {{"town", 8}}, "Köln");
-  write("old.sav", "windows-1252", {{"town", 8}}, "Köln");
+  write("old.sav", "windows-1252", {{"town", 8}}, "Café");
   std::string old = platform::readFile(folder.pathOf("old.sav"));
   const std::string_view said = "windows-1252";
   old.replace(old.find(said), said.size(), "UTF-8       ");
