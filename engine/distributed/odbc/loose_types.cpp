@@ -94,16 +94,16 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
   return found;
 }
 
+// As a whole word, since `move` is none of `stock_moves`.
 bool mentions(const std::vector<std::u16string>& texts, std::u16string_view name) {
-  // A quote within a name is doubled in the text.
-  const auto unquoted = [](std::u16string_view text) {
-    std::u16string plain = platform::toLower(text);
-    std::erase_if(plain, [](char16_t c) { return c == u'"' || c == u'`'; });
-    return plain;
-  };
-  const std::u16string sought = unquoted(name);
-  return std::ranges::any_of(texts, [&](std::u16string_view text) {
-    return unquoted(text).find(sought) != std::u16string::npos;
+  const std::u16string quoted = quotedForDatabase(platform::toLower(name));
+  const std::u16string_view sought = std::u16string_view(quoted).substr(1, quoted.size() - 2);
+  return std::ranges::any_of(texts, [&](std::u16string_view original) {
+    const std::u16string text = u' ' + platform::toLower(original) + u' ';
+    size_t at = 0;
+    while ((at = text.find(sought, at + 1)) != text.npos)
+      if (!isOfWord(text[at - 1]) && !isOfWord(text[at + sought.size()])) return true;
+    return false;
   });
 }
 

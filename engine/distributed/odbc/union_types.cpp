@@ -7,11 +7,6 @@
 namespace engine {
 namespace {
 
-bool isOfWord(char16_t c) {
-  return c == u'_' || c > 0x7F || (c >= u'0' && c <= u'9') ||
-         ((c | 0x20) >= u'a' && (c | 0x20) <= u'z');
-}
-
 // The end of the name, text or comment that begins at `at`, or `at` itself.
 size_t endOfQuoted(std::u16string_view text, size_t at) {
   const auto after = [&](std::u16string_view end, size_t from) {
@@ -95,6 +90,11 @@ bool areAlike(const CatalogColumn& a, const CatalogColumn& b) {
 }
 
 }  // namespace
+
+bool isOfWord(char16_t c) {
+  return c == u'_' || c > 0x7F || (c >= u'0' && c <= u'9') ||
+         ((c | 0x20) >= u'a' && (c | 0x20) <= u'z');
+}
 
 bool joinsTypes(OdbcSession& session, std::u16string_view text) {
   if (platform::toLower(text).find(u"union") == text.npos) return false;
