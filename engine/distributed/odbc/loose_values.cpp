@@ -48,7 +48,7 @@ LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
   const char16_t lowest = range.front(), highest = range.back();
   if (highest < u'2') return lowest == u'1' ? kSmallIntegers : kNumbers;
-  if (highest == u'2') return lowest > u'0' ? kIntegers : kMixed;
+  if (highest == u'2') return lowest > u'0' ? kIntegers : kNumbers;
   if (lowest > u'3') return highest == u'4' ? kPictures : kLongPictures;
   return highest > u'3' ? kPicturesAndOthers : range == u"33" ? kTexts : kMixed;
 }
