@@ -220,6 +220,24 @@ std::optional<Place> findBehindLinks(const std::string& path, int links = 0) {
   return std::nullopt;
 }
 
+// Whether others than its owner may write a file or a folder. With an access control list, the
+// group's bits are the limit for everyone whom it names.
+bool isOpenToOthers(const FileStatus& status, bool hasAccessList) {
+  return status.st_mode & S_IWOTH ||
+         (status.st_mode & S_IWGRP &&
+          (hasAccessList || !isPrivateGroup(status.st_gid, status.st_uid)));
+}
+
+// Whether strangers can give the name of a file there to another of the same account's, such as a
+// table that it has changed for them.
+bool isExchangeable(const File& folder) {
+  const FileStatus status = FileStatus::of(folder.descriptor());
+  const std::string path = lastingPathOf(folder);
+  return !isTrusted(status.st_uid) ||
+         (geteuid() != 0 && !(status.st_mode & S_ISVTX) &&
+          isOpenToOthers(status, getxattr(path.c_str(), kAccessListAttribute, nullptr, 0) >= 0));
+}
+
 }  // namespace
 
 std::string Place::path() const {
@@ -249,12 +267,9 @@ std::string trustedPath(const std::string& path) {
 }
 
 bool isWrittenByTrusted(const File& file) {
-  const FileStatus status = FileStatus::of(file.descriptor());
-  if (!isTrusted(guarantorOf(file.descriptor())) || status.st_mode & S_IWOTH) return false;
-  // With an access control list, the group's bits are the limit for everyone whom it names.
-  return !(status.st_mode & S_IWGRP) ||
-         (fgetxattr(file.descriptor(), kAccessListAttribute, nullptr, 0) < 0 &&
-          isPrivateGroup(status.st_gid, status.st_uid));
+  return isTrusted(guarantorOf(file.descriptor())) &&
+         !isOpenToOthers(FileStatus::of(file.descriptor()),
+                         fgetxattr(file.descriptor(), kAccessListAttribute, nullptr, 0) >= 0);
 }
 
 File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,
@@ -283,8 +298,7 @@ File tryOpenChosen(const std::string& path, bool& isMisled) {
   const bool isLinked =
       !real.empty() && (folderOf(real) != home || realPathOf(folder.descriptor()) != home);
   isMisled = isLinked || isAside(file.descriptor()) ||
-             (FileStatus::of(file.descriptor()).st_uid == geteuid() &&
-              !isTrusted(FileStatus::of(folder.descriptor()).st_uid));
+             (FileStatus::of(file.descriptor()).st_uid == geteuid() && isExchangeable(folder));
   return file;
 }
 

@@ -37,9 +37,10 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
   return pieces;
 }
 
-// Any other key may have the database's driver load a library, or be one.
+// Any other key may have the database's driver load a library, or be one. Behind a value in braces
+// one can follow without a semicolon.
 bool namesOnlyADataSource(std::string_view connectString) {
-  return std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
+  return connectString.find_first_of("{}") == connectString.npos && std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
     const std::string_view key = platform::trim(item.substr(0, item.find('=')));
     return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
            equalsIgnoreCase(key, "PWD");
@@ -107,8 +108,8 @@ class Reader {
       } else if (equalsIgnoreCase(entry.key, "Connect")) {
         if (isForeign_ && !namesOnlyADataSource(entry.value))
           refuse(entry.line,
-                 "Others than you and root can write the file, so Connect may only have DSN, UID "
-                 "and PWD. Have root own the file, or yourself, and nobody else write it");
+                 "Others than you and root can write the file or its folder, so Connect may only have "
+                 "DSN, UID and PWD, without braces. Have root own the file");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {
         database.schema = toUtf16(entry.value);

@@ -41,9 +41,10 @@ int sizeOfTimestamp(int scale) {
   return kSizeInSeconds + (scale > 0 ? 1 + scale : 0);
 }
 
-// Drivers give every type that they don't know as a text. PostgreSQL's _text is an array.
+// Drivers give every type that they don't know as a text. PostgreSQL's _text is an array, and a
+// LINESTRING is a shape on a map.
 bool isNameOfText(std::u16string_view name) {
-  return !name.starts_with(u'_') &&
+  return !name.starts_with(u'_') && name.find(u"linestring") == name.npos &&
          std::ranges::any_of(
              std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
              [&](auto word) { return name.find(word) != name.npos; });
