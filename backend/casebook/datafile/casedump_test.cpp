@@ -63,7 +63,7 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
     EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
 }
 
-TEST_F(Casedump, AFileThatWasCutBetweenTwoCasesIsAnError) {
+TEST_F(Casedump, AFileThatWasCutBetweenTwoCasesOrNeverFinishedIsAnError) {
   {
     const InEncoding western("windows-1252");  // so that it is shown by a view
     writeNumbers({0}, {1, 2.5});
@@ -77,6 +77,13 @@ TEST_F(Casedump, AFileThatWasCutBetweenTwoCasesIsAnError) {
                 testing::HasSubstr("1205: The data file \"survey.sav\" ends after 1"))
         << arguments;
   EXPECT_EQ(platform::readFile(folder.pathOf("other.sav")), before);
+
+  // What a killed writer leaves is on the disk before the first case.
+  const auto unfinished = newFile(folder.pathOf("new.sav"), {});
+  addVariable(*unfinished, "x");
+  unfinished->CommitDictionary();
+  std::filesystem::copy_file(folder.pathOf("new.sav"), folder.pathOf("killed.sav"));
+  EXPECT_THAT(run("killed.sav"), testing::HasSubstr("1205: "));
 }
 
 TEST_F(Casedump, AppendsByName) {

@@ -4,6 +4,7 @@
 #include "casebook/system_file.h"
 
 #include <exception>
+#include <limits>
 #include <mutex>
 #include <set>
 #include <unordered_map>
@@ -94,11 +95,24 @@ struct SystemFileDataSource::SystemFileImpl {
     }
   }
 
-  // The dictionary's bytes, with the header that they have, if it is no longer the one in the file.
+  // A dictionary's bytes, with the header that they have. They announce `cases`; the header's count
+  // stays the caller's.
   struct NewDictionary {
     SystemFileHeader header;
     std::string bytes;
   };
+  NewDictionary newDictionary(const DORV_DataSource& source, std::int64_t cases) const {
+    NewDictionary made{header, {}};
+    made.header.caseCount = cases;
+    made.bytes = named([&] {
+      const ThreadEncoding ofFile(header.encoding);  // in which names are cut
+      return WriteDictionary(source, made.header);
+    });
+    made.header.caseCount = header.caseCount;
+    return made;
+  }
+
+  // If it is no longer the one in the file.
   std::optional<NewDictionary> changedDictionary(const DORV_DataSource& source,
                                                  std::int64_t cases) const {
     if (!WholeDictionary::hasChanged(source, saved)) return {};
@@ -110,14 +124,7 @@ struct SystemFileDataSource::SystemFileImpl {
     const bool hasOtherNames = listEntry && header.hadUnusableNames;
     if (hasOtherNames || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
       refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
-    NewDictionary changed{header, {}};
-    changed.header.caseCount = cases;
-    changed.bytes = named([&] {
-      const ThreadEncoding ofFile(header.encoding);
-      return WriteDictionary(source, changed.header);
-    });
-    changed.header.caseCount = header.caseCount;
-    return changed;
+    return newDictionary(source, cases);
   }
 
   void put(const DORV_DataSource& source, NewDictionary changed) {
@@ -368,10 +375,10 @@ void SystemFileDataSource::CommitDictionary() {
   header.cases.compression = my_->compression;
   OpenFile& file = my_->file;
   file.name = GetFileSpecExt();
-  const std::string dictionary = my_->named([&] {
-    const ThreadEncoding ofFile(header.encoding);  // in which names are cut
-    return WriteDictionary(*this, header);
-  });
+  // Without a writer that ends it, the file has lost cases, be it whole ones.
+  constexpr std::int64_t kMoreThanAnyFileHas = std::numeric_limits<std::int64_t>::max();
+  auto [written, dictionary] = my_->newDictionary(*this, kMoreThanAnyFileHas);
+  header = std::move(written);
 
   try {
     my_->named([&] { file.create(); });
