@@ -32,9 +32,9 @@ File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned perm
 File tryOpenShared(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
 
 // As tryOpenShared, for reading what is believed if trusted accounts have written it. `isMisled`
-// says whether a stranger can have chosen the file. By a link he can choose any; in a folder that he
-// may write he can give its name to what this process's account has written there for him. Root's
-// files are believed in any but his own.
+// says whether a stranger can have chosen the file. By a link he can choose any; in a folder that
+// he may write he can give its name to what this process's account has written there for him.
+// Root's files are believed in any but his own.
 File tryOpenChosen(const std::string& path, bool& isMisled);
 
 // Where a file lies. The folder is only open if the name doesn't lead there by itself, and can't be

@@ -40,11 +40,12 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 // Any other key may have the database's driver load a library, or be one. Behind a value in braces
 // one can follow without a semicolon.
 bool namesOnlyADataSource(std::string_view connectString) {
-  return connectString.find_first_of("{}") == connectString.npos && std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
-    const std::string_view key = platform::trim(item.substr(0, item.find('=')));
-    return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
-           equalsIgnoreCase(key, "PWD");
-  });
+  return connectString.find_first_of("{}") == connectString.npos &&
+         std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
+           const std::string_view key = platform::trim(item.substr(0, item.find('=')));
+           return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
+                  equalsIgnoreCase(key, "PWD");
+         });
 }
 
 template <class Item>
@@ -107,9 +108,10 @@ class Reader {
         database.type = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Connect")) {
         if (isForeign_ && !namesOnlyADataSource(entry.value))
-          refuse(entry.line,
-                 "Others than you and root can write the file or its folder, so Connect may only have "
-                 "DSN, UID and PWD, without braces. Have root own the file");
+          refuse(
+              entry.line,
+              "Others than you and root can write the file or its folder, so Connect may only have "
+              "DSN, UID and PWD, without braces. Have root own the file");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {
         database.schema = toUtf16(entry.value);

@@ -71,6 +71,7 @@ class SqlWriter {
   bool isSought(const SqlValExp& exp, const SqlCond& cond) const;
   void leaveOutEmptyTexts(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
+  bool isReplaced(const SqlValExp& exp) const;
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values);
   void operand(SqlValExp& exp, const SqlCond& cond);

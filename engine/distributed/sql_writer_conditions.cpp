@@ -101,7 +101,7 @@ void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
   // The values may all be the same.
   const Value value =
       forComparison(valueOf(*alternatives.front()->cond->right, first.compareType), first);
-  put(isFiner(value, first) ? ", NULL)" : ")");
+  put(isFiner(value, first) || isReplaced(*first.left) ? ", NULL)" : ")");
 }
 
 void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
@@ -178,8 +178,19 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
       return finerValue(cond, *left, op, value);
   }
   operand(*left, cond);
-  put(signOf(op));
+  const bool isListed =
+      (op & (kOpComparison | kOpNot)) == kOpEqual && target_.isFixed(*right) && isReplaced(*left);
+  put(isListed ? " IN (" : signOf(op));
   operand(*right, cond);
+  put(isListed ? ", NULL)" : "");
+}
+
+// SQLite puts the number that a column of a view equals in the place of the column, also where the
+// view makes a text or a quotient of it, in which 50 and 50.0 differ. It does so with no list of
+// several values.
+bool SqlWriter::isReplaced(const SqlValExp& exp) const {
+  const SqlColNode* const column = exp.column();
+  return column && column->operatorSupport & kColumnTakesAnything && isNumber(column->type.code);
 }
 
 // IN, ANY, SOME and ALL.
@@ -262,7 +273,8 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
       put(i > 0 ? ", " : "");
       asBytes ? utf8Of(list[i]) : formatCompared(list[i], cond);
     }
-    put(!(cond.op & kOpNot) && isFiner(list.back(), cond) ? ", NULL)" : ")");
+    const bool needsNull = isFiner(list.back(), cond) || isReplaced(*cond.left);
+    put(!(cond.op & kOpNot) && needsNull ? ", NULL)" : ")");
   }
 }
 
@@ -338,8 +350,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
 // converted makes the comparison unknown, as a NULL does.
 Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
   if (!makeComparable(value, cond.compareType, memory_)) return Value::null(cond.compareType);
-  // SQLite puts the value that a view's column equals in the place of the column, also where the
-  // view makes a text or a quotient of it, which 2023.0 would change.
+  // To SQLite 1.0 isn't the text '1', of which a view can make a number.
   if (target_.dialect().storesAnything && isFloating(value.type) && !value.isNull() &&
       !isRounded(value) && value.floating() == std::trunc(value.floating()))
     return Value::ofInteger(static_cast<int64_t>(value.floating()), SQL_BIGINT);

@@ -73,7 +73,7 @@ bool SqlWriter::isSought(const SqlValExp& exp, const SqlCond& cond) const {
 }
 
 // There a text is greater than any number, and an empty one less than any date and equal to
-// another.
+// another. Other texts, as the invoice 12a, may well equal each other.
 void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
   const bool equalsValue = cond.op == kOpEqual && !(cond.left->column() && cond.right->column());
   if (equalsValue || rangeOf(cond)) return;
@@ -82,8 +82,8 @@ void SqlWriter::leaveOutEmptyTexts(const SqlCond& cond) {
     const bool isNull = cond.op & kOpIsNull;
     put(isNull ? " OR " : " AND +");  // the + leaves the choice of an index to the condition
     formatColumn(*operand->column());
-    const bool isOfNumbers = isNumber(operand->column()->type.code);
-    put(isNull ? " = ''" : isOfNumbers ? " < ''" : " <> ''");
+    const bool mayBeText = cond.op == kOpEqual || !isNumber(operand->column()->type.code);
+    put(isNull ? " = ''" : mayBeText ? " <> ''" : " < ''");
   }
 }
 

@@ -65,7 +65,7 @@ bool isNumeric(const CatalogColumn& column) {
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
-// such, too, and no fractions. This gives the columns where it is so.
+// such, too, and no fractions unless no DOUBLE is equal to the keys. This gives those columns.
 std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
                                        const std::vector<std::u16string>& numerics) {
   if (numerics.empty()) return {};
@@ -83,8 +83,9 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
                        quotedForDatabase(column), quotedForDatabase(table), order);
     };
     query += platform::toUtf16(formatted(
-        "%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) > "
-        "MAX(typeof(x) = 'real') FROM (%s UNION ALL %s))",
+        "%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) AND "
+        "(MAX(typeof(x) = 'integer' AND CAST(CAST(x AS REAL) AS INTEGER) <> x) OR NOT "
+        "MAX(typeof(x) = 'real')) FROM (%s UNION ALL %s))",
         query.empty() ? "SELECT" : ",", rows(""), rows(hasRowIds ? " ORDER BY _rowid_ DESC" : "")));
   }
   const TextRow row = session.rowsOf(query).at(0);

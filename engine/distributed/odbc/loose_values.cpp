@@ -8,10 +8,10 @@ namespace {
 
 using Name = LooseValues::Name;
 
-// The kind of a value is 0 for a fraction, 1 for an integer, 2 for one that a DOUBLE can't hold, 3
-// for a text, 4 for binary data, as a picture, and 5 for what no VARBINARY holds. An empty text
-// counts as no value. Of a column these tell the lowest and the highest, as 03 for numbers and
-// texts. SQLite sorts values by their kinds, so an index finds them.
+// The kind of a value is 0 for a fraction, 1 for an integer, 2 for one of more than 53 bits, 3 if
+// no DOUBLE is equal to it, 4 for a text, 5 for binary data, as a picture, and 6 for what no
+// VARBINARY holds. An empty text counts as no value. Of a column these tell the lowest and the
+// highest, as 04 for numbers and texts. SQLite sorts values by their kinds, so an index finds them.
 //
 // $t is the table, and $x the column.
 constexpr std::string_view kSeekKinds =
@@ -19,17 +19,20 @@ constexpr std::string_view kSeekKinds =
     "OR ($x > 9007199254740992 AND typeof($x) = 'integer') "
     "OR ($x < -9007199254740992 AND typeof($x) = 'integer')) THEN "
     "CASE WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x > '') "
-    "THEN (NOT EXISTS (SELECT 1 FROM $t WHERE typeof($x) = 'real')) || '2' "
-    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '03' "
-    "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '33' "
-    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '34' "
-    "ELSE 44 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
+    "THEN (NOT EXISTS (SELECT 1 FROM $t WHERE typeof($x) = 'real')) || "
+    "(2 + EXISTS (SELECT 1 FROM $t WHERE typeof($x) = 'integer' "
+    "AND CAST(CAST($x AS REAL) AS INTEGER) <> $x)) "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '04' "
+    "WHEN NOT EXISTS (SELECT 1 FROM $t WHERE $x >= x'') THEN '44' "
+    "WHEN EXISTS (SELECT 1 FROM $t WHERE $x > '' AND $x < x'') THEN '45' "
+    "ELSE 55 + EXISTS (SELECT 1 FROM $t WHERE length($x) > 65535) END "
     "WHEN EXISTS (SELECT 1 FROM $t WHERE $x < '') THEN '00' END";
 // In a view that joins a NUMBER to a TEXT by UNION, '300' would be less than '' but for the +.
 constexpr std::string_view kKindOfValue =
-    "CASE WHEN typeof($x) = 'blob' THEN 4 + (length($x) > 65535) WHEN +$x > '' THEN 3 "
+    "CASE WHEN typeof($x) = 'blob' THEN 5 + (length($x) > 65535) WHEN +$x > '' THEN 4 "
     "WHEN typeof($x) = 'integer' "
-    "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) WHEN +$x < '' THEN 0 END";
+    "THEN 1 + ($x NOT BETWEEN -9007199254740992 AND 9007199254740992) "
+    "+ (CAST(CAST($x AS REAL) AS INTEGER) <> $x) WHEN +$x < '' THEN 0 END";
 // There SQLite also compares the numbers of the second SELECT as texts, if the first gives texts.
 constexpr std::string_view kIsComparedAsText = "typeof($x) IN ('integer', 'real') AND NOT $x < ''";
 
@@ -48,9 +51,9 @@ LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
   const char16_t lowest = range.front(), highest = range.back();
   if (highest < u'2') return lowest == u'1' ? kSmallIntegers : kNumbers;
-  if (highest == u'2') return lowest > u'0' ? kIntegers : kNumbers;
-  if (lowest > u'3') return highest == u'4' ? kPictures : kLongPictures;
-  return highest > u'3' ? kPicturesAndOthers : range == u"33" ? kTexts : kMixed;
+  if (highest < u'4') return lowest > u'0' ? kIntegers : highest == u'2' ? kNumbers : kMixed;
+  if (lowest > u'4') return highest == u'5' ? kPictures : kLongPictures;
+  return highest > u'4' ? kPicturesAndOthers : range == u"44" ? kTexts : kMixed;
 }
 
 }  // namespace
@@ -154,7 +157,7 @@ LooseValues::Answers LooseValues::answersByReading(Name table, const Names& colu
     query += kind;
     query += u") || MAX(CASE WHEN ";
     query += filledIn(kIsComparedAsText, table, column);
-    query += u" THEN 3 ELSE ";
+    query += u" THEN 4 ELSE ";
     query += kind;
     query += u" END";
     query += u')';

@@ -33,8 +33,9 @@ class LooseValues {
 
   // The driver takes for a text what has no declared type, as the SUM of a view, or an unusual one,
   // as MONEY. Numbers would then be sorted and compared as texts, 1000 before 95, and a picture
-  // would come as X'4142'. kIntegers has some that a DOUBLE can't hold, as keys. Beside a fraction
-  // they are none, and kNumbers. Until a column has had values, it is what `columns` says.
+  // would come as X'4142'. kIntegers has some of more than 53 bits, as keys. Beside a fraction
+  // they count as texts, unless a DOUBLE can hold them. Until a column has had values, it is what
+  // `columns` says.
   Kinds kindsOf(Name table, const Kinds& columns);
   // Whether that has another answer by now. To read a large table after each change would take
   // long, and so would computing a view. There only the columns in `uses` are looked at, and those

@@ -44,10 +44,10 @@ int sizeOfTimestamp(int scale) {
 // Drivers give every type that they don't know as a text. PostgreSQL's _text is an array, and a
 // LINESTRING is a shape on a map.
 bool isNameOfText(std::u16string_view name) {
-  return !name.starts_with(u'_') && name.find(u"linestring") == name.npos &&
-         std::ranges::any_of(
-             std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
-             [&](auto word) { return name.find(word) != name.npos; });
+  return name.starts_with(u"string") ||
+         (!name.starts_with(u'_') &&
+          std::ranges::any_of(std::initializer_list<std::u16string_view>{u"char", u"text", u"clob"},
+                              [&](auto word) { return name.find(word) != name.npos; }));
 }
 
 // The signed type that holds every value of the unsigned one.

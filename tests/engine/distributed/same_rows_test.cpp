@@ -645,10 +645,16 @@ TEST_F(Distributed, KeysOf64BitsInAnSqliteColumnWithoutATypeAreIntegers) {
   connection->execute("DELETE FROM post WHERE id < 1000000000000000002");
   EXPECT_THAT(rows("SELECT id, answers FROM post ORDER BY id"),
               testing::ElementsAre("1000000000000000002|7", "1000000000000000003|1.50"));
-  // Beside a fraction they are no keys.
+  // Beside a fraction, no number holds them all.
   connection->execute("INSERT INTO post VALUES (0.5, NULL)");
-  EXPECT_THAT(rows("SELECT id FROM post ORDER BY id"),
-              testing::ElementsAre("0.5", "1e+18", "1e+18"));
+  EXPECT_THAT(errorOf("SELECT MAX(id) FROM post"), testing::HasSubstr("Use CAST"));
+  for (const char* key : {"1000000000000000002", "CAST('1000000000000000002' AS BIGINT)"})
+    EXPECT_THAT(rows("SELECT id FROM post WHERE id > " + std::string(key)),
+                testing::ElementsAre("1000000000000000003"));
+  servers().execute("lite", {"CREATE TABLE stats (gdp)",
+                             "INSERT INTO stats VALUES (20892376000000000), (95.5), (1000)"});
+  EXPECT_THAT(rows("SELECT gdp FROM stats ORDER BY gdp"),
+              testing::ElementsAre("95.5", "1000", "2.0892376e+16"));
 }
 
 TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuch) {
