@@ -9,6 +9,7 @@
 #include "backend/casebook/cases/transcoder.h"
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/name_rules.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/projection.h"
 #include "hostlayer/contract.h"
@@ -153,7 +154,12 @@ class DictionaryConverter {
     for (std::size_t k = 0; k < attributes.Size(); ++k) {
       std::vector<std::string> values = attributes.Values(k);
       for (std::string& value : values) value = transcoder_.text(value);
-      result.Define(transcoder_.text(attributes.Name(k)), values);
+      std::string name = transcoder_.text(attributes.Name(k));
+      if (DatasourceAttributes::ValidateVarAttrName(name) == DatasourceAttributes::kInvalidName) {
+        name = validNameFrom(name.c_str(), static_cast<int>(k) + 1);
+        transcoder_.noteLoss();
+      }
+      result.Define(name, values);
     }
     return result;
   }

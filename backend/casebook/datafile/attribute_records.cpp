@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "backend/casebook/datafile/extension_records.h"
+#include "backend/casebook/dictionary/messages.h"
 #include "errtexts/error_text.h"
 
 namespace casebook {
@@ -16,10 +17,20 @@ constexpr char kRole[] = "$@Role";
 constexpr char kExtendedRole[] = "$@ExtendRole";  // of the roles 6 and 7
 constexpr int kRoleForExtended = 3;               // what older readers see in their place
 
+// Readers would pass over an attribute with another name.
+std::string storedForm(const DatasourceAttributes& attributes) {
+  for (std::size_t k = 0; k < attributes.Size(); ++k) {
+    const std::string name = attributes.Name(k);
+    if (DatasourceAttributes::ValidateVarAttrName(name) == DatasourceAttributes::kInvalidName)
+      refuse(kNameNotStorable, kAttributeNotStorable, {name});
+  }
+  return attributes.MakeString();
+}
+
 // ---- Subtype 17
 
 void buildFileAttributes(Building& record) {
-  record.contents = record.source.GetAttributes().MakeString();
+  record.contents = storedForm(record.source.GetAttributes());
 }
 
 void parseFileAttributes(const Parsing& record) {
@@ -53,7 +64,7 @@ void buildVariableAttributes(Building& record) {
     }
     attributes.Define(kRole, {std::to_string(role)});
     if (!record.contents.empty()) record.contents += '/';
-    record.contents.append(variable.GetName()).append(":").append(attributes.MakeString());
+    record.contents.append(variable.GetName()).append(":").append(storedForm(attributes));
   });
 }
 

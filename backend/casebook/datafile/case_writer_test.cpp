@@ -138,6 +138,14 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
     EXPECT_EQ(saveWith("x", name.c_str()), 1504);
   EXPECT_EQ(saveWith("x", std::string(65, 'x').c_str()), 1504);
   EXPECT_THROW(casebook::unitCount(std::size_t{1} << 31, 1), SystemFileException);
+  DatasourceAttributes attributes;
+  attributes.Define("Institute A", {"1"});
+  const auto attributed = newFile(path, {});
+  attributed->SetAttributes(attributes);
+  EXPECT_EQ(ERROR_OF(attributed->CommitDictionary()), 1504);
+  attributed->SetAttributes({});
+  addVariable(*attributed, "x").SetAttributes(attributes);
+  EXPECT_EQ(ERROR_OF(attributed->CommitDictionary()), 1504);
   const auto continuation = newFile(path, {});
   addVariable(*continuation, "x", -1);
   EXPECT_EQ(ERROR_OF(continuation->CommitDictionary()), 1209);

@@ -20,6 +20,7 @@ enum DataFileMessage : int {
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,
   kNameRepeated = 1505,
+  kAttributeNotStorable = 1506,  // in place of 1504's own
   kNoShortName = 1507,
   kOtherEncoding = 1721,
   kLabelsCut = 1723,

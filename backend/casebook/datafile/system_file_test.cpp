@@ -345,6 +345,31 @@ TEST_F(SystemFile, InAnotherEncodingADictionaryIsReadAsItIs) {
   EXPECT_EQ(raw->FindVarIndex(read.GetVariable(1).GetName()), 1);
 }
 
+TEST_F(SystemFile, AnAttributeWhoseNameOutgrowsItsBytesIsSavedUnderAShorterOne) {
+  const auto name = [](int letters) {
+    std::string text;
+    while (letters-- > 0) text += "é";
+    return text;
+  };
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    DatasourceAttributes attributes;
+    attributes.Define(active(name(40)), {"1"});
+    file->SetAttributes(attributes);
+    addVariable(*file, "x");
+    file->Close();
+  }
+  Monitor monitor;
+  const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown(
+      SystemFileDataSource::GetSystemFile(path, "", false, &monitor), DeleteLine);
+  EXPECT_THAT(monitor.texts, testing::HasSubstr("could not be converted"));
+  const std::string copy = folder.pathOf("copy.sav");
+  SaveSystemFile(copy.c_str(), *shown, 1);
+  EXPECT_THAT(SystemFileDataSource(copy, "", false).GetAttributes().Values(name(32)),
+              ElementsAre("1"));
+}
+
 TEST_F(SystemFile, InAnotherEncodingAVariableIsNotTakenForAnother) {
   {
     const InEncoding central("windows-1250");
