@@ -155,11 +155,14 @@ class DictionaryConverter {
       std::vector<std::string> values = attributes.Values(k);
       for (std::string& value : values) value = transcoder_.text(value);
       std::string name = transcoder_.text(attributes.Name(k));
-      if (DatasourceAttributes::ValidateVarAttrName(name) == DatasourceAttributes::kInvalidName) {
+      const bool isUsable =
+          DatasourceAttributes::ValidateVarAttrName(name) != DatasourceAttributes::kInvalidName;
+      if (!isUsable) {
         name = validNameFrom(name.c_str(), static_cast<int>(k) + 1);
         transcoder_.noteLoss();
       }
-      result.Define(name, values);
+      // A changed name takes no other attribute's place.
+      if (isUsable || result.Index(name) < 0) result.Define(name, values);
     }
     return result;
   }

@@ -345,17 +345,19 @@ TEST_F(SystemFile, InAnotherEncodingADictionaryIsReadAsItIs) {
   EXPECT_EQ(raw->FindVarIndex(read.GetVariable(1).GetName()), 1);
 }
 
-TEST_F(SystemFile, AnAttributeWhoseNameOutgrowsItsBytesIsSavedUnderAShorterOne) {
-  const auto name = [](int letters) {
+TEST_F(SystemFile, AnAttributeWhoseNameOutgrowsItsBytesIsSavedUnderAShorterOneIfThatIsFree) {
+  const auto name = [](int letters, const char* letter) {
     std::string text;
-    while (letters-- > 0) text += "é";
+    while (letters-- > 0) text += letter;
     return text;
   };
   {
     const InEncoding western("windows-1252");
     const auto file = newFile(path, {});
     DatasourceAttributes attributes;
-    attributes.Define(active(name(40)), {"1"});
+    attributes.Define(active(name(32, "é")), {"1"});
+    attributes.Define(active(name(40, "é")), {"2"});
+    attributes.Define(active(name(40, "è")), {"3"});
     file->SetAttributes(attributes);
     addVariable(*file, "x");
     file->Close();
@@ -366,8 +368,8 @@ TEST_F(SystemFile, AnAttributeWhoseNameOutgrowsItsBytesIsSavedUnderAShorterOne) 
   EXPECT_THAT(monitor.texts, testing::HasSubstr("could not be converted"));
   const std::string copy = folder.pathOf("copy.sav");
   SaveSystemFile(copy.c_str(), *shown, 1);
-  EXPECT_THAT(SystemFileDataSource(copy, "", false).GetAttributes().Values(name(32)),
-              ElementsAre("1"));
+  EXPECT_EQ(SystemFileDataSource(copy, "", false).GetAttributes().MakeString(),
+            name(32, "é") + "('1'\n)" + name(32, "è") + "('3'\n)");
 }
 
 TEST_F(SystemFile, InAnotherEncodingAVariableIsNotTakenForAnother) {
