@@ -189,8 +189,7 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
 // view makes a text or a quotient of it, in which 50 and 50.0 differ. It does so with no list of
 // several values.
 bool SqlWriter::isReplaced(const SqlValExp& exp) const {
-  const SqlColNode* const column = exp.column();
-  return column && column->operatorSupport & kColumnTakesAnything && isNumber(column->type.code);
+  return target_.dialect().storesAnything && exp.column() && isFloating(exp.resultType.code);
 }
 
 // IN, ANY, SOME and ALL.

@@ -167,7 +167,8 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     // The engine rounds a NUMERIC's results to its scale, but not a DECIMAL's.
     const bool bare = size == kSizeOfBareNumeric && scale == kScaleOfBareNumeric;
     column.type = bare ? SQL_DECIMAL : SQL_NUMERIC;
-    column.size = size > 0 ? std::min<int64_t>(size, Decimal::kMaxDigits) : Decimal::kMaxDigits;
+    column.size =
+        size > 0 && !bare ? std::min<int64_t>(size, Decimal::kMaxDigits) : Decimal::kMaxDigits;
     column.scale = std::clamp(scale, 0, column.size);
   } else if (isBinary(sqlType)) {
     const bool limited = sqlType != SQL_LONGVARBINARY && size > 0 && name != u"blob";

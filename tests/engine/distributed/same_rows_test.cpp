@@ -878,7 +878,7 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
   }
 }
 
-// SQLite puts the number in the place of `year`, also in `period`.
+// SQLite would put the number in the place of `year`, also in `period`, or of `total` in `share`.
 TEST_F(Distributed, AYearInAnSqliteViewOfYearsFindsWhatIsMadeOfIt) {
   servers().execute(
       "lite",
@@ -886,8 +886,12 @@ TEST_F(Distributed, AYearInAnSqliteViewOfYearsFindsWhatIsMadeOfIt) {
        "INSERT INTO new VALUES ('03-05', 30), ('04-05', 90)",
        "CREATE VIEW years AS SELECT 2022 AS year, * FROM old UNION ALL SELECT 2023, * FROM new",
        "CREATE VIEW periods AS SELECT year, year || '-' || substr(day, 1, 2) AS period, paid "
-       "FROM years"});
+       "FROM years",
+       "CREATE VIEW totals AS SELECT day, SUM(paid * 1.0) AS total FROM new GROUP BY day",
+       "CREATE VIEW shares AS SELECT total, total / 100 AS share FROM totals"});
   connect(servers().sections());
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM shares WHERE total = 90 AND share > 0.5"),
+              testing::ElementsAre("1"));
   for (const std::string year : {"= 2023", "IN (2023)", "IN (SELECT MAX(year) FROM years)"})
     EXPECT_THAT(rows("SELECT SUM(paid) FROM periods WHERE period = '2023-04' AND year " + year),
                 testing::ElementsAre("90"))
