@@ -59,13 +59,14 @@ class SystemFileDataSource : public IndependentDataStore {
 
   // ---- Reading
 
-  // Closes a file that is being written. The iterators can seek, each on its own.
+  // Closes a file that is being written. The iterators can seek, each on its own. If HasChanged,
+  // this fails with 1209, and so does an iterator that meets the end.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
   // Lets go of a file that is only read, unless an iterator lives, so that others can save over it.
   // The next iterator opens it again. If it has changed since, that fails with 1209.
   void LetGo() const;
   // Whether another program has written into the file since it was opened. One that was only
-  // replaced or renamed is still read as it was.
+  // replaced or renamed is still read as it was. Whoever doesn't read up to the end can ask this.
   [[nodiscard]] bool HasChanged() const;
   // What the file announced, or -1. An iterator that meets the end sooner corrects it, and gives
   // its monitor a warning with the number 1205; writing leaves it alone.

@@ -109,7 +109,6 @@ bool Scan::addBlock() {
   using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;
   for (int added = 0; added < blockRows_;) {
     if (!cases_->NextCase()) {
-      file_->checkContent();
       file_->checkEnd(cases_->Tell());
       return false;
     }

@@ -202,6 +202,5 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
     }
     out.AddRow(row.GetObsPointer(0));  // the texts are in its encoding
   }
-  requireUnchanged(file);
   out.Close();
 }

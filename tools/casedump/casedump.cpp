@@ -116,7 +116,6 @@ void copy(const Input& input, const std::string& name, int compression) {
   out.SetCompressionLevel(compression);
   out.CommitDictionary();
   for (const Cases cases = casesOf(*input.shown); cases->NextCase();) out.AddCase(cases->GetCase());
-  requireUnchanged(input.file);
   out.Close();
 }
 

@@ -11,7 +11,8 @@
 // Prints on standard error. But that a file has lost cases is an error here.
 ErrorMonitor& warnings();
 
-// Fails if another program has written into the file meanwhile, as `cp` does.
+// Fails if another program has written into the file meanwhile, as `cp` does. Whoever reads up to
+// the end is told so by the iterator.
 void requireUnchanged(const SystemFileDataSource& file);
 
 // Names each variable that has fewer missing values in the view: its cases count as valid there.

@@ -27,8 +27,9 @@ class OpenFile {
   // The same for the file that was open last. Raises 1209 if it has changed since.
   void openAgain(const char* mode);
   bool isOpen() const { return stream_ != nullptr; }
-  // Whether the open file has been written to since it was opened for reading.
-  bool hasChanged() const { return isOpen() && identity() != identity_; }
+  // Whether the open file has been written to since it was opened for reading. An enciphered one is
+  // read from its working copy.
+  bool hasChanged() const { return isOpen() && !enciphered_ && identity() != identity_; }
   // Its bytes, deciphered.
   DORV_FileStream& plain() const { return enciphered_ ? enciphered_->WorkingCopy() : *stream_; }
 

@@ -73,6 +73,11 @@ struct SystemFileDataSource::SystemFileImpl {
     file.abandon();
   }
 
+  // Our lock doesn't stop other programs from writing into the file, as cp does.
+  void requireUnchanged() const {
+    if (file.hasChanged()) refuse(kNotAllowedNow, kChangedUnderReader, {file.name.GetGeneric()});
+  }
+
   void repeatFailure() const {
     if (failure) std::rethrow_exception(failure);
   }
@@ -234,6 +239,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
       ++row_;
       return 1;
     }
+    owner_.requireUnchanged();
     const std::int64_t found = reader_.caseCount();
     if (found == kUnknownCount) return 0;
     std::int64_t& announced = owner_.announcedCases;
@@ -349,6 +355,7 @@ void SystemFileDataSource::NoteNCasesLoc() {
 DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
   my_->finish(*this);
   if (!my_->file.isOpen()) my_->file.openAgain("rb");
+  my_->requireUnchanged();
   refuseUnless(GetObsAreaSize() == my_->header.cases.areaCells);
   WholeDictionary::checkCases(*this);
   return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });

@@ -4,6 +4,7 @@
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "casebook/encoding_views.h"
 #include "hostlayer/hostlayer.h"
+#include "platform/paths.h"
 
 namespace samples {
 namespace {
@@ -195,6 +196,27 @@ TEST_F(SystemFile, TwoIteratorsSeekOnTheirOwn) {
     }
     EXPECT_EQ(file->RowCount(), std::ssize(all));
     EXPECT_TRUE(numbersOf(*file) == all);
+  }
+}
+
+TEST_F(SystemFile, OnlyAFileThatSomebodyWritesIntoIsNoLongerRead) {
+  const std::string renamed = folder.pathOf("renamed.sav");
+  for (const Form form : kAllForms) {
+    SCOPED_TRACE(form);
+    writeNumbers(form, std::vector<double>(50, 0.5));
+    const std::string other = platform::readFile(path);
+    writeNumbers(form, {1, 2});
+    const auto file = open(form);
+    const Cases underWay(file->MakeIterator(nullptr));
+    EXPECT_TRUE(underWay->NextCase());
+    EXPECT_THAT(numbersOf(*open(form)), ElementsAre(1, 2));
+    platform::renameFile(path, renamed);
+    platform::writeFile(path, other);
+    EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
+
+    platform::writeFile(renamed, other);
+    EXPECT_EQ(ERROR_OF(numbersOf(*file)), form.password ? 0 : 1209);
+    EXPECT_EQ(ERROR_OF(while (underWay->NextCase()) continue) != 0, !form.password);
   }
 }
 
