@@ -390,6 +390,18 @@ TEST_F(Appending, WithNoPlaceForASecondFileOnlyPlainCasesCanBeAdded) {
     EXPECT_EQ(succeeds([&] { addNumbers(*open(), {2}); }), form.compression != 2);
     EXPECT_EQ(numbersOf(*open()).size(), form.compression != 2 ? 2u : 1u);
   }
+
+  // What a killed writer has left doesn't pass for a whole file afterwards.
+  const auto unfinished = newFile(folder.pathOf("new.sav"), {});
+  addVariable(*unfinished, "x");
+  unfinished->CommitDictionary();
+  const std::string before = readFile(folder.pathOf("new.sav"));
+  platform::writeFile(path, before);
+  EXPECT_FALSE(succeeds([&] {
+    const support::FullDisk disk(before.size() + 4);
+    addNumbers(*open(), {0.1, 0.2, 0.3});
+  }));
+  EXPECT_EQ(readFile(path), before);
 }
 
 TEST_F(Appending, WhereNothingCanTakeItsPlaceAFileIsSavedInPlace) {

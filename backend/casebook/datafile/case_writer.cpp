@@ -17,7 +17,7 @@ CaseWriter::CaseWriter(DORV_FileStream& file, const CaseLayout& layout, const Ca
   if (layout.compression != SystemFileDataSource::kZlibBlocks) {
     if (end) {
       constexpr std::size_t kAll = std::numeric_limits<std::size_t>::max();
-      before_ = {end->cases, position, std::string(Cursor(file, position).ahead(kAll))};
+      before_ = {position, std::string(Cursor(file, position).ahead(kAll))};
     }
     file.Seek(position, SeekFromStart);
   } else if (blocks_ = std::make_unique<zcmpsFilestr>(file); end) {
@@ -65,7 +65,7 @@ void CaseWriter::Finish() {
   writeCaseCount(file_, layout_, cases_);
 }
 
-void CaseWriter::takeBack() noexcept try {
+void CaseWriter::takeBack(std::int64_t announced) noexcept try {
   if (!before_) return;
   codes_.reset();
   file_.ClearAndReset();
@@ -73,7 +73,7 @@ void CaseWriter::takeBack() noexcept try {
   fileOf(file_).Truncate(before_->position + std::ssize(before_->tail));
   file_.Seek(before_->position, SeekFromStart);
   writeAll(file_, before_->tail);
-  writeCaseCount(file_, layout_, before_->cases);
+  writeCaseCount(file_, layout_, announced);
 } catch (...) {
   // The caller is already being told that the disk has failed.
 }

@@ -22,9 +22,9 @@ class CaseWriter {
   void Finish();
   // In the file, with those that it had.
   std::int64_t caseCount() const { return cases_; }
-  // Makes a file that was being extended what it was before, as far as the disk allows. Not one
-  // of zlib blocks, which is only ever extended in a copy.
-  void takeBack() noexcept;
+  // Makes a file that was being extended what it was before, with the case count that it announced,
+  // as far as the disk allows. Not one of zlib blocks, which is only ever extended in a copy.
+  void takeBack(std::int64_t announced) noexcept;
 
  private:
   DORV_FileStream& file_;
@@ -35,7 +35,6 @@ class CaseWriter {
   std::int64_t cases_ = 0;
 
   struct Before {
-    std::int64_t cases;
     std::int64_t position;
     std::string tail;  // the file's bytes from there on, which the new cases replace
   };

@@ -68,7 +68,7 @@ struct SystemFileDataSource::SystemFileImpl {
 
   // Leaves the file as it was, as far as that can be had.
   void abandon() {
-    if (writer) writer->takeBack();
+    if (writer) writer->takeBack(announcedCases);
     writer.reset();
     file.abandon();
   }
