@@ -187,9 +187,11 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
 
 // SQLite puts the number that a column of a view equals in the place of the column, also where the
 // view makes a text or a quotient of it, in which 50 and 50.0 differ. It does so with no list of
-// several values.
+// several values. For a declared column there is no such fault, and by it a join finds the rows of
+// a view.
 bool SqlWriter::isReplaced(const SqlValExp& exp) const {
-  return target_.dialect().storesAnything && exp.column() && isFloating(exp.resultType.code);
+  const SqlColNode* const column = exp.column();
+  return column && column->operatorSupport & kColumnTakesAnything && isFloating(column->type.code);
 }
 
 // IN, ANY, SOME and ALL.
