@@ -81,17 +81,21 @@ std::string accountName(uid_t user) {
   return found ? entry.pw_name : std::to_string(user);
 }
 
-bool standsForUnmappedUsers(uid_t user) {
+bool isInUserNamespace() {
   uint64_t inside = 0, outside = 0, count = UINT32_MAX;
   if (const auto map = tryReadFile("/proc/self/uid_map")) {
     count = 0;
     std::istringstream(*map) >> inside >> outside >> count;
   }
+  // Outside any namespace the map is one line that covers all numbers.
+  return count != UINT32_MAX;
+}
+
+bool standsForUnmappedUsers(uid_t user) {
   uid_t overflow = 65534;
   if (const auto text = tryReadFile("/proc/sys/kernel/overflowuid"))
     std::istringstream(*text) >> overflow;
-  // Outside any namespace the map is one line that covers all numbers.
-  return count != UINT32_MAX && user == overflow;
+  return isInUserNamespace() && user == overflow;
 }
 
 bool isMemberOfGroup(const Account& account, const std::string& name) {

@@ -23,7 +23,9 @@ std::optional<Account> findAccount(const std::string& name);
 Account accountOf(uid_t user);
 // The account's name, or its number where it has none.
 std::string accountName(uid_t user);
-// Inside a user namespace, as of a sandbox, all users that it doesn't map show under one number.
+// As of a sandbox, whose root may be anybody outside.
+bool isInUserNamespace();
+// There all users that it doesn't map show under one number.
 bool standsForUnmappedUsers(uid_t user);
 bool isMemberOfGroup(const Account& account, const std::string& group);
 // Whether the group is an ordinary user's own, of the same name and without other members. Many

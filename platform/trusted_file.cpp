@@ -234,7 +234,7 @@ bool isExchangeable(const File& folder) {
   const FileStatus status = FileStatus::of(folder.descriptor());
   const std::string path = lastingPathOf(folder);
   return !isTrusted(status.st_uid) ||
-         (geteuid() != 0 && !(status.st_mode & S_ISVTX) &&
+         ((geteuid() != 0 || isInUserNamespace()) &&
           isOpenToOthers(status, getxattr(path.c_str(), kAccessListAttribute, nullptr, 0) >= 0));
 }
 

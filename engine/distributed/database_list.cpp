@@ -111,7 +111,8 @@ class Reader {
           refuse(
               entry.line,
               "Others than you and root can write the file or its folder, so Connect may only have "
-              "DSN, UID and PWD, without braces. Have root own the file, or let only yourself "
+              "DSN, UID and PWD, in ASCII and without braces. Have root own the file, or let only "
+              "yourself "
               "write both");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {

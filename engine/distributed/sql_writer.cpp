@@ -136,6 +136,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   } else {
     put("(SELECT 1");
   }
+  keepsTexts_ = false;
   from(members);
   opening = " WHERE ";
   formatWhereJoinConditions(members, opening);

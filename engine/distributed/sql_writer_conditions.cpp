@@ -191,13 +191,16 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
 // a view.
 bool SqlWriter::isReplaced(const SqlValExp& exp) const {
   const SqlColNode* const column = exp.column();
-  return column && column->operatorSupport & kColumnTakesAnything && isFloating(column->type.code);
+  return column && column->operatorSupport & kColumnIsComputed && isFloating(column->type.code);
 }
 
 // IN, ANY, SOME and ALL.
 void SqlWriter::range(const SqlCond& cond) {
   SqlStmtNode& query = *rangeOf(cond);
   if (target_.mergesSubquery(cond)) {
+    // Two texts among numbers, as the invoice 12a, equal each other here as in a join.
+    keepsTexts_ = cond.op & kOpIn && cond.left->column() && query.selectList.front()->column() &&
+                  !query.selectList.front()->setFunctions;
     operand(*cond.left, cond);
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {

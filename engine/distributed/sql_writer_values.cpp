@@ -97,7 +97,7 @@ void SqlWriter::written(SqlValExp& exp) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
     // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
-    const bool isOfNumbers = mayBeEmpty && isNumber(exp.column()->type.code);
+    const bool isOfNumbers = mayBeEmpty && !keepsTexts_ && isNumber(exp.column()->type.code);
     put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
     formatColumnValue(*exp.column());
     put(isOfNumbers ? ", '')" : "", isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");

@@ -88,7 +88,8 @@ inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
                           kColumnIsMixed = 0x400000,  // numbers, or pictures, and texts
     kColumnIsEmpty = 0x800000,                        // so far, so that its type is open
     kColumnMakesNumbers = 0x1000000,                  // of the texts '+49' and '0400'
-    kColumnKeepsTexts = 0x2000000;                    // beside bytes
+    kColumnKeepsTexts = 0x2000000,                    // beside bytes
+    kColumnIsComputed = 0x4000000;                    // by a view
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
 // stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits

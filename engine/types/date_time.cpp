@@ -242,11 +242,7 @@ std::string_view dateTimeToText(const SqlDateTime& t, XoType type, ShortText& bu
     end += width;
   };
   if (type != SQL_TIME) {
-    constexpr int kFirstOfFourDigits = 1000;
-    if (t.year >= 0 && t.year < kFirstOfFourDigits)
-      field(0, t.year, 4);
-    else
-      end = std::to_chars(end, std::end(buffer.bytes), t.year).ptr;
+    end = std::to_chars(end, std::end(buffer.bytes), t.year).ptr;
     field('-', t.month + 1u, 2);
     field('-', t.day, 2);
   }

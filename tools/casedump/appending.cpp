@@ -73,11 +73,16 @@ std::string_view textOf(const DORV_Case& row, int variable) {
   return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-// An old file may have such a text, though it says that it is in UTF-8, or doesn't say what it is
-// in. One that fills its variable may have been cut within a character.
-bool isPlainlyNotUtf8(std::string_view text, int width) {
-  const bool mayBeCut = std::ssize(text) == width;
-  return !platform::isValidUtf8(mayBeCut ? text.substr(0, platform::completeLength(text)) : text);
+// An old file may have another text, though it says that it is in UTF-8, or doesn't say what it is
+// in. Once the files are joined, nobody could tell which cases those are.
+void requireUtf8(const DORV_InputCaseIterator& cases, int variable, const std::string& name) {
+  const std::string_view text = textOf(cases.GetCase(), variable);
+  // One that fills its variable may have been cut within a character.
+  const bool mayBeCut = std::ssize(text) == cases.GetDataSource().GetVariable(variable).GetType();
+  if (!platform::isValidUtf8(mayBeCut ? text.substr(0, platform::completeLength(text)) : text))
+    refuse(name, "has a text in case " + std::to_string(cases.Tell()) +
+                     " that is not in UTF-8, as its file should be. Save that file in UTF-8 first: "
+                     "docs/casebook.md says how, under \"Other encodings\".");
 }
 
 // A damaged input, too, must be found before the first of its cases is added.
@@ -96,10 +101,7 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
                           ", the encoding of the file that is to be extended.",
                       ErrorText::kError, kNotAllowed);
     for (const auto& [from, to, width] : matches) {
-      if (width > 0 && out.IsCompatibleEncoding() &&
-          isPlainlyNotUtf8(textOf(cases->GetCase(), from), source.GetVariable(from).GetType()))
-        refuse(names[from], "has a text in case " + std::to_string(cases->Tell()) +
-                                " that is not in UTF-8, as its file should be.");
+      if (width > 0 && out.IsCompatibleEncoding()) requireUtf8(*cases, from, names[from]);
       if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)
         refuse(names[from], "is too narrow in the file that is to be extended: case " +
                                 std::to_string(cases->Tell()) + " has a longer text there.");
@@ -113,11 +115,17 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
 }
 
 // An append corrects the number of cases, and so would hide that some have been lost.
-void requireEnd(const SystemFileDataSource& file) {
+void checkTarget(const SystemFileDataSource& file) {
+  std::vector<unsigned> strings;
+  for (unsigned index = 0; index < file.ColumnCount(); ++index)
+    if (file.IsCompatibleEncoding() && file.GetVariable(index).GetType() > 0)
+      strings.push_back(index);
   const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(nullptr));
   cases->SetErrorMonitor(&warnings());
-  cases->Seek(std::numeric_limits<std::int64_t>::max());
-  cases->NextCase();
+  if (strings.empty()) cases->Seek(std::numeric_limits<std::int64_t>::max());
+  while (cases->NextCase())
+    for (const unsigned index : strings)
+      requireUtf8(*cases, index, file.GetVariable(index).GetName());
 }
 
 // Whether a value would have another label in the other file, or none.
@@ -175,7 +183,7 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
   const NamesOf names(file);
   const std::vector<Match> matches = matchByName(file, names, out);
   checkAll(*source, matches, names, out);
-  requireEnd(out);
+  checkTarget(out);
   for (const auto& [from, to, width] : matches) {
     const bool isAnother = [&] {
       const ThreadEncoding own(encoding);  // in which values are cut and padded

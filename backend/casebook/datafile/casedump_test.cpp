@@ -134,7 +134,8 @@ TEST_F(Casedump, AppendsByName) {
   const std::string_view said = "windows-1252";
   old.replace(old.find(said), said.size(), "UTF-8       ");
   platform::writeFile(folder.pathOf("old.sav"), old);
-  EXPECT_THAT(run("--append new.sav old.sav"), HasSubstr("is not in UTF-8"));
+  for (const char* files : {"new.sav old.sav", "old.sav new.sav"})
+    EXPECT_THAT(run("--append "s + files), HasSubstr("is not in UTF-8")) << files;
   EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
 }
 

@@ -165,6 +165,16 @@ void OpenFile::drop() {
   original_.reset();
 }
 
+bool OpenFile::hasChanged() const {
+  if (!isOpen() || enciphered_) return false;
+  platform::FileVersion now = identity();
+  // There a file that has just been written has this machine's time, and a second later the
+  // server's.
+  if (now != identity_ && platform::isOnSmb(std::string(platform::folderOf(absolutePath_))))
+    now.modified = identity_->modified;
+  return now != identity_;
+}
+
 platform::FileVersion OpenFile::identity() const {
   if (enciphered_) return platform::FileStatus::of(absolutePath_).version();
   const bool isOverwritten = copy_ && !copy_->isFaithful();

@@ -29,7 +29,7 @@ class OpenFile {
   bool isOpen() const { return stream_ != nullptr; }
   // Whether the open file has been written to since it was opened for reading. An enciphered one is
   // read from its working copy.
-  bool hasChanged() const { return isOpen() && !enciphered_ && identity() != identity_; }
+  bool hasChanged() const;
   // Its bytes, deciphered.
   DORV_FileStream& plain() const { return enciphered_ ? enciphered_->WorkingCopy() : *stream_; }
 

@@ -164,8 +164,11 @@ void findLooseTypes(OdbcSession& session, LooseValues& values, Name table,
           column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
   }
   const LooseValues::Kinds kinds = values.kindsOf(table, unclear);
-  for (CatalogColumn& column : columns)
-    if (unclear.contains(column.name)) giveTypeOfValues(session, column, kinds.at(column.name));
+  for (CatalogColumn& column : columns) {
+    if (!unclear.contains(column.name)) continue;
+    giveTypeOfValues(session, column, kinds.at(column.name));
+    if (isView && column.writtenAs & kColumnTakesAnything) column.writtenAs |= kColumnIsComputed;
+  }
   if (isView) return;
   std::vector<std::u16string> numerics;
   for (const CatalogColumn& column : columns)
