@@ -38,9 +38,11 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 }
 
 // Any other key may have the database's driver load a library, or be one. Behind a value in braces
-// one can follow without a semicolon.
+// one can follow without a semicolon, and unixODBC makes a semicolon of other characters, such as a
+// Cyrillic л.
 bool namesOnlyADataSource(std::string_view connectString) {
-  return connectString.find_first_of("{}") == connectString.npos &&
+  const auto isPlain = [](char c) { return c >= ' ' && c <= '~' && c != '{' && c != '}'; };
+  return std::ranges::all_of(connectString, isPlain) &&
          std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
            const std::string_view key = platform::trim(item.substr(0, item.find('=')));
            return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||

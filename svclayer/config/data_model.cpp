@@ -293,7 +293,7 @@ void requireHarmless(const BREMDM_Handle& model) {
                            ": others than you and root can write this file or choose it, and its " +
                            attribute.name +
                            " could harm you. Have root own the file and its folder, or yourself, "
-                           "and nobody else write it or lay a link to it");
+                           "and nobody else write either or lay a link to it");
     }
   }
 }

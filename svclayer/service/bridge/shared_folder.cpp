@@ -29,7 +29,7 @@ platform::File openSharedFolder(const Settings& dataSource, const std::string& f
                          platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
   if (!mayChange) return opened;
   std::string risk = "others than you and root can write this file or choose it",
-              remedy = "name it in a file of your own";
+              remedy = "name it in a file of your own, in a folder that only you can write";
   if (model.isOnlyChosen) {
     // Who has only chosen the file leads nobody away from it.
     const std::string home = platform::withTrailingSlash(model.folder);

@@ -1,4 +1,5 @@
 // Changes, calls, and all that can go wrong between the engine and a database.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <clocale>
@@ -49,6 +50,22 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_THAT(errorOf("UPDATE v SET id = (SELECT MAX(o.id) FROM v o WHERE o.x = v.x)"),
               HasSubstr("one row at a time: SET ... = (SELECT"));
   EXPECT_EQ(connection->execute("UPDATE v SET x = (SELECT x FROM v WHERE id = 1) WHERE id = 1"), 1);
+}
+
+// Whoever can write the list could else have a driver load his library for everybody.
+TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
+  for (const std::string connect :
+       {"DRIVER=/evil.so", "DSN=a;DRIVER=/evil.so", "UID={}DRIVER=/evil.so",
+        "UID=xлDRIVER=/evil.so", "UID=ŻaŽDRIVER=/evil.so"}) {
+    EXPECT_EQ(chmod(folder.write("databases.ini", "").c_str(), 0666), 0);
+    std::string error;
+    try {
+      this->connect("[Database x]\nConnect=" + connect + "\n");
+    } catch (const std::exception& failure) {
+      error = failure.what();
+    }
+    EXPECT_THAT(error, HasSubstr("may only have DSN")) << connect;
+  }
 }
 
 TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
