@@ -198,10 +198,14 @@ bool SqlWriter::isReplaced(const SqlValExp& exp) const {
 void SqlWriter::range(const SqlCond& cond) {
   SqlStmtNode& query = *rangeOf(cond);
   if (target_.mergesSubquery(cond)) {
-    // Two texts among numbers, as the invoice 12a, equal each other here as in a join.
-    keepsTexts_ = cond.op & kOpIn && cond.left->column() && query.selectList.front()->column() &&
-                  !query.selectList.front()->setFunctions;
+    // Two texts among numbers, as the invoice 12a, equal each other here as in a join. But one is
+    // never NOT IN: the subquery's own conditions leave out what texts it has.
+    const bool keepsTexts = cond.op & kOpIn && cond.left->column() &&
+                            query.selectList.front()->column() &&
+                            !query.selectList.front()->setFunctions;
+    keepsTexts_ = keepsTexts && !(cond.op & kOpNot);
     operand(*cond.left, cond);
+    keepsTexts_ = keepsTexts;
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {
       if (cond.op & quantifier.bit) put(quantifier.word);

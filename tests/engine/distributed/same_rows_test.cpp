@@ -878,6 +878,25 @@ TEST_F(Distributed, AUnionOfNumbersAndTextsInAnSqliteViewIsNoColumnOfNumbers) {
   }
 }
 
+TEST_F(Distributed, TheInvoice12aAmongSqlitesNumbersFindsItsPayment) {
+  servers().execute(
+      "lite", {"CREATE TABLE invoice (nr INTEGER, total INTEGER)", "CREATE TABLE paid (nr INTEGER)",
+               "INSERT INTO paid VALUES (11), ('12a')",
+               "INSERT INTO invoice VALUES (11, 1), ('12a', 2), (13, 4), ('14a', 8)"});
+  connect(servers().sections());
+  const std::pair<const char*, const char*> sums[] = {
+      {"JOIN paid p ON p.nr = i.nr", "3"},
+      {"WHERE nr IN (SELECT nr FROM paid)", "3"},
+      {"WHERE NOT EXISTS (SELECT * FROM paid p WHERE p.nr = i.nr)", "12"},
+      // Another text is never NOT IN, since `WHERE nr IS NOT NULL` leaves out those of the list.
+      {"WHERE nr NOT IN (SELECT nr FROM paid)", "4"},
+      {"WHERE nr NOT IN (SELECT nr FROM paid WHERE nr IS NOT NULL)", "4"}};
+  for (const auto& [condition, sum] : sums)
+    EXPECT_THAT(rows("SELECT SUM(i.total) FROM invoice i " + std::string(condition)),
+                testing::ElementsAre(sum))
+        << condition;
+}
+
 // SQLite would put the number in the place of `year`, also in `period`, or of `total` in `share`.
 TEST_F(Distributed, AYearInAnSqliteViewOfYearsFindsWhatIsMadeOfIt) {
   servers().execute(
