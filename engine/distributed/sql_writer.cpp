@@ -209,7 +209,10 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   const char* opening = " GROUP BY ";
   for (SqlValExp* key : query.groupBy) {
     put(std::exchange(opening, ", "));
-    written(meaningOf(*key, query));
+    SqlValExp& meant = meaningOf(*key, query);
+    keepsTexts_ = meant.column();  // 12a and 14b are two groups
+    written(meant);
+    keepsTexts_ = false;
   }
   if (!query.having) return;
   put(" HAVING ");

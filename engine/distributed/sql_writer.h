@@ -108,7 +108,7 @@ class SqlWriter {
   std::unordered_map<const SqlTableNode*, std::u16string> names_;
   const SqlTableNode* markedTable_ = nullptr;  // its columns get "(+)"
   const SqlColNode* soughtColumn_ = nullptr;   // by columnOfOnlyExtreme
-  bool keepsTexts_ = false;                    // in a column of numbers, beside a subquery's
+  bool keepsTexts_ = false;                    // of a column of numbers
 };
 
 // In double quotes, with those inside doubled.

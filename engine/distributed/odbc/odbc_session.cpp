@@ -102,6 +102,11 @@ void OdbcSession::enterSchema() {
     if (schema.empty())
       failWithText(Message::General, "Neither its Connect nor a Schema says where its tables are.");
   } else if (!schema.empty() && !dialect->enterSchema.empty()) {
+    // It would end the text there, and whoever may write the list could add statements.
+    constexpr char kQuote[] = "$$";
+    if (dialect->enterSchema.find(kQuote) != std::string_view::npos &&
+        platform::toUtf8(schema).find(kQuote) != std::string::npos)
+      failWithText(Message::General, "Its Schema may not have $$ in its name.");
     rowsOf(toUtf16(formatted(dialect->enterSchema, quotedForDatabase(schema))));
     // PostgreSQL passes over one that isn't there, and would only lack its tables.
     if (dialect->findsOtherSchemas && answerTo(dialect->askSchema) != schema)

@@ -328,6 +328,9 @@ TEST_F(Distributed, AnotherSchemaServesTriggersButNeverAStatement) {
   EXPECT_THAT(errorOf("SELECT a FROM t"), HasSubstr("no schema Public"));
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT t.a, log.a FROM t, log"), ElementsAre("1|2", "1|2"));
+  connect("[Database pg]\nConnect=" + servers().connectString("pg") +
+          "\nSchema=x$$)) AS s (own) WHERE false; CREATE TABLE public.got (a INT); --");
+  EXPECT_THAT(errorOf("SELECT * FROM t"), HasSubstr("may not have $$"));
 }
 
 // Their drivers take a result that another statement has ended for one that has given all its rows.

@@ -895,6 +895,8 @@ TEST_F(Distributed, TheInvoice12aAmongSqlitesNumbersFindsItsPayment) {
     EXPECT_THAT(rows("SELECT SUM(i.total) FROM invoice i " + std::string(condition)),
                 testing::ElementsAre(sum))
         << condition;
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM invoice GROUP BY nr"),
+              testing::ElementsAre("1", "1", "1", "1"));
 }
 
 // SQLite would put the number in the place of `year`, also in `period`, or of `total` in `share`.
