@@ -121,7 +121,7 @@ void SqlWriter::selectList(const TableGroup& group) {
       hasRareCharacter(platform::toUtf8(out_.text)) || std::ranges::any_of(out_.parameters, isRare);
 }
 
-void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
+void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd) {
   const Target::Inside inside(target_, query);
   std::vector<TableGroup::Member> members;
   for (const SqlTableNode* table : query.tables)
@@ -131,12 +131,11 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      formatValueExpression(*item);
+      formatValueExpression(*item, XO_TYPE_NONE, odd);
     }
   } else {
     put("(SELECT 1");
   }
-  keepsTexts_ = false;
   from(members);
   opening = " WHERE ";
   formatWhereJoinConditions(members, opening);
@@ -209,10 +208,7 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   const char* opening = " GROUP BY ";
   for (SqlValExp* key : query.groupBy) {
     put(std::exchange(opening, ", "));
-    SqlValExp& meant = meaningOf(*key, query);
-    keepsTexts_ = meant.column();  // 12a and 14b are two groups
-    written(meant);
-    keepsTexts_ = false;
+    written(meaningOf(*key, query), OddText::kStays);
   }
   if (!query.having) return;
   put(" HAVING ");
@@ -230,7 +226,7 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      written(meant);
+      written(meant, OddText::kStays);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");

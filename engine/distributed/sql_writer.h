@@ -43,6 +43,9 @@ class SqlWriter {
  private:
   using Members = std::span<const TableGroup::Member>;
 
+  // What a text such as 12a is that SQLite has stored among numbers: no number, or itself.
+  enum class OddText { kIsNull, kStays };
+
   void add(std::u16string_view text) { out_.text += text; }
   void add(std::string_view text);
   template <class... Pieces>
@@ -54,7 +57,7 @@ class SqlWriter {
   const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
   void selectList(const TableGroup& group);
   void result(SqlValExp& exp, bool isOfGroup);
-  void subquery(SqlStmtNode& query, bool readsValues);
+  void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull);
   void nameTables(Members members);
   void formatTableReference(const SqlTableNode& table);
   void from(Members members);
@@ -87,9 +90,11 @@ class SqlWriter {
   void formatCompared(const Value& value, const SqlCond& cond);
 
   // ---- Values and expressions
-  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);
+  // `odd` is for the expression itself, if it is a column, its MIN or MAX, or the subquery of one.
+  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE,
+                             OddText odd = OddText::kIsNull);
   bool mayBeEmptyText(const SqlColNode& column) const;
-  void written(SqlValExp& exp);
+  void written(SqlValExp& exp, OddText odd = OddText::kIsNull);
   void call(const SqlScalarCall& call);
   // Its results are left to `write`.
   void formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write);
@@ -108,7 +113,6 @@ class SqlWriter {
   std::unordered_map<const SqlTableNode*, std::u16string> names_;
   const SqlTableNode* markedTable_ = nullptr;  // its columns get "(+)"
   const SqlColNode* soughtColumn_ = nullptr;   // by columnOfOnlyExtreme
-  bool keepsTexts_ = false;                    // of a column of numbers
 };
 
 // In double quotes, with those inside doubled.

@@ -200,17 +200,13 @@ void SqlWriter::range(const SqlCond& cond) {
   if (target_.mergesSubquery(cond)) {
     // Two texts among numbers, as the invoice 12a, equal each other here as in a join. But one is
     // never NOT IN: the subquery's own conditions leave out what texts it has.
-    const bool keepsTexts = cond.op & kOpIn && cond.left->column() &&
-                            query.selectList.front()->column() &&
-                            !query.selectList.front()->setFunctions;
-    keepsTexts_ = keepsTexts && !(cond.op & kOpNot);
+    const bool isOfColumn = cond.op & kOpIn && cond.left->column();
     operand(*cond.left, cond);
-    keepsTexts_ = keepsTexts;
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {
       if (cond.op & quantifier.bit) put(quantifier.word);
     }
-    return subquery(query, true);
+    return subquery(query, true, isOfColumn ? OddText::kStays : OddText::kIsNull);
   }
   const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
   std::vector<Value> values(found.begin(), found.end());

@@ -61,7 +61,11 @@ void SqlWriter::result(SqlValExp& exp, bool isOfGroup) {
     put(")");
   }
   put(isCase ? " ELSE " : "");
-  exp.evalClass == EvalClass::kColumn ? written(exp) : formatValueExpression(exp);
+  if (exp.evalClass == EvalClass::kColumn) {
+    written(exp);
+  } else {
+    formatValueExpression(exp, XO_TYPE_NONE, exp.query() ? OddText::kStays : OddText::kIsNull);
+  }
   put(isCase ? " END" : "");
 }
 

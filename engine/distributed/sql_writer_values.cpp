@@ -54,14 +54,14 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 }  // namespace
 
 // `context` is the type of the operation that it is an operand of.
-void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
+void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, OddText odd) {
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, odd);
   const Value value = valueOf(exp, context);
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
 }
 
-void SqlWriter::written(SqlValExp& exp) {
+void SqlWriter::written(SqlValExp& exp, OddText odd) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
   // This gives the whole part of an average, unless SQLite's integers have fractions. Then it has
   // one, too, and fails the fetch.
@@ -92,12 +92,14 @@ void SqlWriter::written(SqlValExp& exp) {
     formatValueExpression(*exp.right, exp.operandType);
     put(")");
   } else if (exp.query()) {
-    subquery(*exp.query(), true);
+    subquery(*exp.query(), true, odd);
   } else if (exp.column()) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
     // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
-    const bool isOfNumbers = mayBeEmpty && !keepsTexts_ && isNumber(exp.column()->type.code);
+    const bool staysText =
+        odd == OddText::kStays && !(exp.setFunctions & (kSetSum | kSetAvg | kSetCount));
+    const bool isOfNumbers = mayBeEmpty && !staysText && isNumber(exp.column()->type.code);
     put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
     formatColumnValue(*exp.column());
     put(isOfNumbers ? ", '')" : "", isMoney ? " AS NUMERIC)" : mayBeEmpty ? ", '')" : "");

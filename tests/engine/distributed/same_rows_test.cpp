@@ -897,6 +897,11 @@ TEST_F(Distributed, TheInvoice12aAmongSqlitesNumbersFindsItsPayment) {
         << condition;
   EXPECT_THAT(rows("SELECT COUNT(*) FROM invoice GROUP BY nr"),
               testing::ElementsAre("1", "1", "1", "1"));
+  EXPECT_THAT(rows("SELECT total FROM invoice ORDER BY nr"),
+              testing::ElementsAre("1", "4", "2", "8"));
+  rows("UPDATE paid SET nr = (SELECT MAX(i.nr) FROM invoice i WHERE i.nr = paid.nr)");
+  EXPECT_THAT(rows("SELECT SUM(total) FROM invoice WHERE nr IN (SELECT MAX(nr) FROM paid)"),
+              testing::ElementsAre("2"));
 }
 
 // SQLite would put the number in the place of `year`, also in `period`, or of `total` in `share`.
