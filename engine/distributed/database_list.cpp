@@ -50,6 +50,14 @@ bool namesOnlyADataSource(std::string_view connectString) {
          });
 }
 
+// Whether it leads a user only to what he has set up for himself. In another schema, a view can run
+// its maker's functions with the rights of whoever reads it.
+bool isHarmless(const Entry& entry) {
+  if (equalsIgnoreCase(entry.key, "Connect")) return namesOnlyADataSource(entry.value);
+  return !equalsIgnoreCase(entry.key, "Schema") &&
+         !equalsIgnoreCase(entry.key, "UseTableQualifier");
+}
+
 template <class Item>
 const Item* named(const std::vector<Item>& items, std::u16string_view name) {
   const auto found = std::ranges::find_if(
@@ -106,16 +114,14 @@ class Reader {
     database.name = toUtf16(name);
     database.type = "ODBC";
     for (const Entry& entry : section.entries) {
+      if (isForeign_ && !isHarmless(entry))
+        refuse(entry.line,
+               "Others than you and root can write the file or its folder, so it may have neither "
+               "Schema nor UseTableQualifier, and in Connect only DSN, UID and PWD, in ASCII and "
+               "without braces. Have root own the file, or let only yourself write both");
       if (equalsIgnoreCase(entry.key, "Type")) {
         database.type = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Connect")) {
-        if (isForeign_ && !namesOnlyADataSource(entry.value))
-          refuse(
-              entry.line,
-              "Others than you and root can write the file or its folder, so Connect may only have "
-              "DSN, UID and PWD, in ASCII and without braces. Have root own the file, or let only "
-              "yourself "
-              "write both");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {
         database.schema = toUtf16(entry.value);

@@ -52,11 +52,13 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_EQ(connection->execute("UPDATE v SET x = (SELECT x FROM v WHERE id = 1) WHERE id = 1"), 1);
 }
 
-// Whoever can write the list could else have a driver load his library for everybody.
+// Whoever can write the list could else have a driver load his library for everybody, or lead them
+// to a view that runs his functions.
 TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
   for (const std::string connect :
        {"DRIVER=/evil.so", "DSN=a;DRIVER=/evil.so", "UID={}DRIVER=/evil.so",
-        "UID=xлDRIVER=/evil.so", "UID=ŻaŽDRIVER=/evil.so"}) {
+        "UID=xлDRIVER=/evil.so", "UID=ŻaŽDRIVER=/evil.so", "DSN=a\nSchema=evil",
+        "DSN=a\nUseTableQualifier=1"}) {
     EXPECT_EQ(chmod(folder.write("databases.ini", "").c_str(), 0666), 0);
     std::string error;
     try {
@@ -64,7 +66,7 @@ TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
     } catch (const std::exception& failure) {
       error = failure.what();
     }
-    EXPECT_THAT(error, HasSubstr("may only have DSN")) << connect;
+    EXPECT_THAT(error, HasSubstr("Others than you and root")) << connect;
   }
 }
 
