@@ -102,8 +102,12 @@ bool CorvantisStatement::describeColumn(const CCDescription& description, BaseIR
 
   int64_t size = std::max(description.integer(Length), 0);
   const int64_t limit = owner_.switches.limitCursorColumnSize;
-  if (limit > 0 && isLengthFieldType(type) && !isLongType(type) && !isWideCharacterType(type))
-    size = std::min(size, limit);
+  if (limit > 0 && size > limit && isLengthFieldType(type) && !isLongType(type) &&
+      !isWideCharacterType(type)) {
+    constexpr int64_t kLongestCharacter = 4;  // which is cut as a whole
+    size = limit;
+    record.cutFrom = std::max<int64_t>(limit - kLongestCharacter + 1, 0);
+  }
   setSizes(record, size);
   if (flags & svclayer::protocol::kSizeInBytes) record.mostBytes = record.length;
   const std::optional<Transfer> transfer = transferOf(record);

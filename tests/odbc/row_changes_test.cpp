@@ -94,6 +94,16 @@ TEST(RowChanges, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   EXPECT_EQ(connection.rows("SELECT x FROM t") + '/' + connection.rows("SELECT id FROM w"),
             ".5;.7/1;1;2");
 
+  connection.run("CREATE TABLE names (name VARCHAR(20))");
+  connection.run("INSERT INTO names VALUES (('Annemarie'), ('Anne'))");
+  Connected limited(site.store("LimitCursorColumnsize=4"));
+  Statement cut(limited);
+  letRowsChange(cut);
+  cut.run("SELECT name FROM names");
+  cut.fetch();
+  EXPECT_EQ(cut.setPos(1, SQL_DELETE), "error HY000");
+  EXPECT_EQ(connection.rows("SELECT name FROM names"), "Annemarie;Anne");
+
   query.close();
   SQLINTEGER ids[] = {7, 8};
   SQLUSMALLINT operations[] = {SQL_ROW_IGNORE, SQL_ROW_PROCEED};

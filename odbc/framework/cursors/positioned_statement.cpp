@@ -25,7 +25,9 @@ bool isDouble(const BaseIRDRecord& column) {
 }
 
 // A fraction may have been rounded on its way, but the keys of some databases are whole DOUBLEs.
+// And the beginning of a text would find another row, which has no more.
 bool findsRow(const BaseIRDRecord& column, const std::optional<std::string>& value) {
+  if (column.cutFrom && value && value->size() >= *column.cutFrom) return false;
   if (!isDouble(column)) return true;
   if (!value) return false;
   const double number = loadValue<double>(value->data());

@@ -153,7 +153,8 @@ struct BaseIRDRecord : BaseIXDRecord {
   std::u16string label;
   SQLSMALLINT searchable = SQL_PRED_NONE;
   SQLSMALLINT updatable = SQL_ATTR_READONLY;
-  bool rowIdentifying = false;       // comparing with its value finds the row again
+  bool rowIdentifying = false;    // comparing with its value finds the row again
+  std::optional<size_t> cutFrom;  // a value of so many bytes may be the beginning of a longer one
   std::optional<SQLULEN> mostBytes;  // of UTF-8 that a text of the column has, where that is known
 };
 
