@@ -10,6 +10,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdio>
+#include <memory>
 #include <mutex>
 #include <sstream>
 #include <system_error>
@@ -37,6 +39,18 @@ bool assume(const Account& account) {
                                                  account.otherGroups.data()) == 0;
   return hasGroups && static_cast<uid_t>(setfsuid(kNoId)) == account.user &&
          static_cast<gid_t>(setfsgid(kNoId)) == account.group;
+}
+
+// Whether another of the machine's own accounts has the group as its first one. The group's list of
+// members lacks such ones.
+bool isFirstGroupOfOthers(gid_t group, uid_t user) {
+  const std::unique_ptr<FILE, decltype(&fclose)> file(fopen("/etc/passwd", "re"), fclose);
+  passwd entry, *found = nullptr;
+  std::vector<char> texts(1 << 16);
+  while (file && fgetpwent_r(file.get(), &entry, texts.data(), texts.size(), &found) == 0) {
+    if (entry.pw_gid == group && entry.pw_uid != user) return true;
+  }
+  return false;
 }
 
 // A walk through the user database has one position for the whole process.
@@ -117,7 +131,7 @@ bool isPrivateGroup(gid_t id, uid_t user) {
   if (!found || name != entry.gr_name) return false;
   char** member = entry.gr_mem;
   while (*member && name == *member) ++member;
-  return !*member;
+  return !*member && !isFirstGroupOfOthers(id, user);
 }
 
 std::vector<std::string> listAccounts() {
