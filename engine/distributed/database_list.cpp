@@ -1,5 +1,6 @@
 #include "engine/distributed/database_list.h"
 
+#include <cerrno>
 #include <set>
 
 #include "platform/ini_file.h"
@@ -72,8 +73,11 @@ class Reader {
   DatabaseList read() {
     bool isMisled = false;
     platform::File opened = platform::tryOpenChosen(path_, isMisled);
-    if (!opened || opened.size() > kMostBytes)
-      failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
+    if (!opened || opened.size() > kMostBytes) {
+      const int cause = opened ? EFBIG : errno;
+      failWithText(Message::General, formatted("The list of databases %s cannot be read: %s.",
+                                               path_, platform::systemErrorText(cause)));
+    }
     isForeign_ = isMisled || !platform::isWrittenByTrusted(opened);
     const auto file = platform::IniFile::parse(opened.readRest(kMostBytes));
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
