@@ -27,7 +27,8 @@ class SystemFileDataSource : public IndependentDataStore {
   enum Compression : int { kUncompressed = 0, kByteCodes = 1, kZlibBlocks = 2 };
 
   // For writing a new file, in the active encoding, or in that of the view or file from which its
-  // dictionary is copied. SetFileSpec gives it its name.
+  // dictionary is copied. SetFileSpec gives it its name. Once a source has a file it writes no
+  // other: after another name, AddRow and Close fail with 1209.
   SystemFileDataSource();
   // Opens a file and loads its dictionary, with the texts as they are. The password is empty for a
   // file that has none. It may be scrambled (stashroom/scrambler.h); both forms are tried.
@@ -94,7 +95,7 @@ class SystemFileDataSource : public IndependentDataStore {
   void Close() override;
 
   // ---- The file's properties. The setters count for a file that is yet to be committed; while it
-  // is being written they raise 1209.
+  // is being written they raise 1209. Those of the password do so ever after: save a copy.
 
   // A password excludes kZlibBlocks; kByteCodes takes its place.
   void SetCompression(bool compress) override;

@@ -184,6 +184,22 @@ TEST_F(Writing, AFileWhoseVariablesHaveMovedIsNeitherReadNorExtended) {
   file->InsertVariable(0, moved);
   EXPECT_EQ(ERROR_OF(numbersOf(*file)), 1209);
   EXPECT_EQ(ERROR_OF(file->AddRow(cells)), 1209);
+  EXPECT_EQ(ERROR_OF(file->Close()), 1209);
+  EXPECT_STREQ(open()->GetVariable(0).GetName(), "a");
+}
+
+TEST_F(Writing, AnOpenedFileTakesNeitherAnotherNameNorAnotherPassword) {
+  for (const Form& form : {Form{}, kSecret}) {
+    writeNumbers(form, {1, 2});
+    const auto file = open(form);
+    EXPECT_EQ(ERROR_OF(file->SetPassword({})), 1209);
+    file->SetFileSpec(folder.pathOf("copy.sav").c_str());
+    EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
+    file->GetVariable(0).SetLabel("of the copy");
+    EXPECT_EQ(ERROR_OF(file->Close()), 1209);
+    EXPECT_EQ(open(form)->GetVariable(0).GetLabel(), nullptr);
+    EXPECT_THAT(numbersOf(*open(form)), ElementsAre(1, 2));
+  }
 }
 
 TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {

@@ -17,6 +17,7 @@ enum DataFileMessage : int {
   kCasesLost = 1208,           // a warning with the number 1205
   kDictionaryInOtherEncoding = 1210,
   kChangedUnderReader = 1211,  // in place of 1209's own
+  kOtherFileName = 1212,       // in place of 1209's own
   kWrongPassword = 1213,
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,

@@ -78,6 +78,13 @@ struct SystemFileDataSource::SystemFileImpl {
     if (file.hasChanged()) refuse(kNotAllowedNow, kChangedUnderReader, {file.name.GetGeneric()});
   }
 
+  // A source that has a file writes no other, whatever name it has been given since.
+  void requireOwnName(const DORV_DataSource& source) const {
+    const ExtNameStr& name = source.GetFileSpecExt();
+    if (!isNew && !name.Empty() && name.GetU8() != file.name.GetU8())
+      refuse(kNotAllowedNow, kOtherFileName, {file.name.GetGeneric(), name.GetGeneric()});
+  }
+
   void repeatFailure() const {
     if (failure) std::rethrow_exception(failure);
   }
@@ -129,6 +136,7 @@ struct SystemFileDataSource::SystemFileImpl {
     const bool hasOtherNames = listEntry && header.hadUnusableNames;
     if (hasOtherNames || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
       refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
+    WholeDictionary::checkCases(source);
     return newDictionary(source, cases);
   }
 
@@ -407,6 +415,7 @@ void SystemFileDataSource::AddRow(const OBS* row) {
   if (!my_->writer) {
     my_->repeatFailure();
     refuseUnless(my_->openIterators == 0);
+    my_->requireOwnName(*this);
     if (my_->isNew) CommitDictionary();
   }
   // Cases without cells would leave no trace in the file.
@@ -422,6 +431,7 @@ void SystemFileDataSource::Close() {
   if (my_->isNew && ColumnCount() > 0 && !GetFileSpecExt().Empty()) CommitDictionary();
   const bool hasNewCases = my_->writer.has_value();
   my_->finish(*this);
+  my_->requireOwnName(*this);
   if (!my_->isNew && !hasNewCases) my_->saveDictionary(*this);
 }
 
@@ -440,12 +450,13 @@ bool SystemFileDataSource::GetCompression() const { return my_->compression != k
 int SystemFileDataSource::GetCompressionLevel() const { return my_->compression; }
 
 void SystemFileDataSource::SetPassword(const ExtNameStr& password) {
-  refuseUnless(!my_->writer);
+  refuseUnless(my_->isNew);  // the cases stay as they are enciphered
   my_->file.password = password;
   if (IsEncrypted()) my_->compression = std::min<int>(my_->compression, kByteCodes);
 }
 const ExtNameStr& SystemFileDataSource::GetPassword() const { return my_->file.password; }
 void SystemFileDataSource::SetPasswordMangled(bool mangled) {
+  refuseUnless(my_->isNew);
   my_->file.passwordIsMangled = mangled;
 }
 bool SystemFileDataSource::GetPasswordMangled() const { return my_->file.passwordIsMangled; }
