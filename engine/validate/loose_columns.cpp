@@ -128,7 +128,7 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
   // Texts alone may all be numbers that PHP has stored. Beside an INTEGER, 12.5 would count as 12.
   const auto isClearOperand = [&] {
     const SqlValExp& whole = *findAncestor<SqlValExp>(exp.parent);
-    const XoType type = whole.resultType.code;
+    const XoType type = whole.setFunctions & kSetCount ? whole.operandType : whole.resultType.code;
     return !isMixed && !isInteger(type) && (!isText(type) || isClear(whole, false));
   };
   switch (place->kind) {

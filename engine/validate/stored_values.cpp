@@ -122,7 +122,9 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
     return number.isLiteral() && isFloating(number.type) && std::isnan(number.floating());
   };
   if (value.isNull() || isNaN(value)) {
-    if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
+    // Some databases number a row whose key is NULL.
+    const bool mayBeNull = column.type.nullable || column.operatorSupport & kColumnIsNumbered;
+    if (!mayBeNull && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
     return Value::null(type);
   }
   if (!value.isLiteral() && value.kind != ValueKind::Chain) {

@@ -166,7 +166,7 @@ TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
       "pg", {"CREATE TABLE t (id INTEGER GENERATED ALWAYS AS IDENTITY, k INTEGER)",
              "CREATE TABLE small (id SMALLSERIAL, k VARCHAR(9) DEFAULT nextval('small_id_seq'))"});
   servers().execute("maria", {"CREATE TABLE t (id INTEGER AUTO_INCREMENT PRIMARY KEY, k INTEGER)"});
-  servers().execute("lite", {"CREATE TABLE t (id INTEGER PRIMARY KEY, k INTEGER)"});
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER NOT NULL PRIMARY KEY, k INTEGER)"});
   // Whoever changes a table keeps nobody from describing it, which no time-out would end.
   const auto pg = sqltest::openOdbc(servers().connectString("pg"));
   const auto maria = sqltest::openOdbc(servers().connectString("maria"));
@@ -182,6 +182,8 @@ TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
       EXPECT_EQ(isNumbered, column) << table;
     }
   }
+  connection->execute("INSERT INTO lite.t VALUES (NULL, 7)");
+  EXPECT_THAT(rows("SELECT id FROM lite.t"), ElementsAre("1"));
 }
 
 // Such values come as texts, and are found as such.

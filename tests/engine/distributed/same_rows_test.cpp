@@ -616,6 +616,8 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   EXPECT_THAT(errorOf("SELECT x FROM t WHERE x = 'NA'"), testing::HasSubstr("CAST to VARCHAR"));
   EXPECT_THAT(rows("SELECT x FROM t WHERE CAST(x AS VARCHAR(100)) = 'NA'"), testing::IsEmpty());
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
+  EXPECT_THAT(rows("SELECT COUNT(CASE WHEN x > '2' THEN x END) FROM texts"),
+              testing::ElementsAre("1"));
   EXPECT_THAT(rows("SELECT x FROM both WHERE x > 100"), testing::ElementsAre("1000", "300"));
   EXPECT_THAT(rows("SELECT MAX(x) FROM wide"), testing::ElementsAre("1000"));
   EXPECT_THAT(errorOf("SELECT MIN(h) FROM wide"), testing::HasSubstr("may mean either"));
