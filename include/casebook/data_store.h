@@ -1,6 +1,8 @@
 // A data source that keeps its own cases. It is filled row by row, closed, and then read.
 #pragma once
 
+#include <exception>
+
 #include "casebook/case_iterator.h"
 
 #pragma GCC visibility push(default)
@@ -26,6 +28,9 @@ class IndependentDataStore : public DORV_DataSource {
   virtual void SetCompression(bool /*compress*/) {}
   virtual void SetCompressionLevel(int /*level*/) {}
   virtual void CommitDictionary() {}
+
+ protected:
+  std::exception_ptr refusedCase_;  // why the last case that was refused wasn't added
 };
 
 // An iterator that writes what it reads into a store, with values that its caller adds or changes.

@@ -42,7 +42,7 @@ void failUnless(bool succeeded) {
 
 IndependentDataStore::~IndependentDataStore() = default;
 
-void IndependentDataStore::AddCase(const DORV_Case& row) {
+void IndependentDataStore::AddCase(const DORV_Case& row) try {
   const DORV_DataSource& source = row.GetDataSource();
   const OBS* const cells = row.GetObsPointer(0);
   const OBS* const end = row.GetObsPointer(static_cast<int>(source.ColumnCount()));
@@ -55,6 +55,9 @@ void IndependentDataStore::AddCase(const DORV_Case& row) {
   InitCells(whole.data(), 0, ColumnCount());
   std::copy(cells, end, whole.begin());
   AddRow(whole.data());
+} catch (...) {
+  refusedCase_ = std::current_exception();
+  throw;
 }
 
 ProcedureDataStorage::~ProcedureDataStorage() = default;

@@ -156,6 +156,20 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
     EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
     EXPECT_EQ(ERROR_OF(file->CommitDictionary()), 1209);
   }
+  {
+    const auto late = newFile(path, {});
+    addVariable(*late, "x");
+    {
+      const auto reader = open();
+      EXPECT_EQ(ERROR_OF(addNumbers(*late, {3})), 1201);
+    }
+    EXPECT_EQ(ERROR_OF(late->Close()), 1201);
+    late->CharacterEncoding("windows-125");
+    EXPECT_EQ(ERROR_OF(addNumbers(*late, {3})), 1204);
+    const auto renamed = open();
+    renamed->CharacterEncoding("windows-1252");
+    EXPECT_EQ(ERROR_OF(addNumbers(*renamed, {3})), 1209);
+  }
   const auto file = open();
   {
     const Cases cases(file->MakeIterator(nullptr));

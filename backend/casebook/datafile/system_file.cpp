@@ -143,6 +143,7 @@ struct SystemFileDataSource::SystemFileImpl {
   void put(const DORV_DataSource& source, NewDictionary changed) {
     replaceDictionary(file.plain(), header.cases, changed.bytes);
     header = std::move(changed.header);
+    encodingInFile.clear();
     shortNames.clear();
     saved = WholeDictionary::present(source);
   }
@@ -206,7 +207,8 @@ struct SystemFileDataSource::SystemFileImpl {
   }
 
   SystemFileHeader header;
-  PastDictionary saved;  // the dictionary as the file has it
+  PastDictionary saved;        // the dictionary as the file has it
+  std::string encodingInFile;  // if the caller has named another since
   // By the file itself. The header's count is what the caller sees; reading corrects that, and
   // writing leaves it alone.
   std::int64_t announcedCases = kUnknownCount;
@@ -385,6 +387,9 @@ void SystemFileDataSource::CommitDictionary() {
   WholeDictionary::checkTexts(*this);
   SystemFileHeader& header = my_->header;
   header.encoding = WholeDictionary::encodingInUse(*this);
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> known(
+      DORVMBConverterNew_A(header.encoding.c_str()), DORVMBConverterDelete_A);
+  if (!known) refuseContent(kUnknownCodePage, {header.encoding});
   if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))
     header.characterCode = number;
   header.cases.compression = my_->compression;
@@ -411,7 +416,7 @@ void SystemFileDataSource::CommitDictionary() {
   });
 }
 
-void SystemFileDataSource::AddRow(const OBS* row) {
+void SystemFileDataSource::AddRow(const OBS* row) try {
   if (!my_->writer) {
     my_->repeatFailure();
     refuseUnless(my_->openIterators == 0);
@@ -422,12 +427,22 @@ void SystemFileDataSource::AddRow(const OBS* row) {
   const std::size_t cells = my_->header.cases.areaCells;
   refuseUnless(cells > 0 && GetObsAreaSize() == cells);
   WholeDictionary::checkEachCase(*this);
-  if (!my_->writer) my_->StartAppend();
+  if (!my_->writer) {
+    const std::string& ofFile = my_->encodingInFile;
+    if (!ofFile.empty() && !DORVMBqSameCodePage(ofFile, CharacterEncoding()))
+      refuse(kNotAllowedNow, kCasesInOtherEncoding, {CharacterEncoding(), ofFile});
+    my_->StartAppend();
+  }
   my_->writing([&] { my_->writer->WriteCase(row); });
+} catch (...) {
+  refusedCase_ = std::current_exception();
+  throw;
 }
 
 void SystemFileDataSource::Close() {
-  // A result without cases must not leave an older one under its name.
+  // A result without cases must not leave an older one under its name. But one that has refused
+  // them all is none.
+  if (my_->isNew && refusedCase_) std::rethrow_exception(refusedCase_);
   if (my_->isNew && ColumnCount() > 0 && !GetFileSpecExt().Empty()) CommitDictionary();
   const bool hasNewCases = my_->writer.has_value();
   my_->finish(*this);
@@ -464,6 +479,7 @@ bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empt
 
 void SystemFileDataSource::CharacterEncoding(const std::string& name) {
   refuseUnless(!my_->writer);
+  if (!my_->isNew && my_->encodingInFile.empty()) my_->encodingInFile = CharacterEncoding();
   my_->header.encoding = name;
   WholeDictionary::setEncoding(*this, name, /*isChosen=*/true);
 }
