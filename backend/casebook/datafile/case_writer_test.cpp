@@ -582,6 +582,14 @@ TEST_F(Writing, CasesAreNeverAddedToAFileThatHasBeenReplaced) {
   platform::replaceFile(path, other);
   EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
   EXPECT_EQ(platform::readFile(path), other);
+
+  // Nor is one undone that somebody else has written while cases were added, as by cp.
+  const auto late = open();
+  const OBS cells[2] = {};
+  late->AddRow(cells);
+  platform::writeFile(path, other + other);
+  EXPECT_EQ(ERROR_OF(late->Close()), 1209);
+  EXPECT_EQ(platform::readFile(path), other + other);
 }
 
 TEST_F(Writing, ADiskThatFillsAtAnyByteIsReportedAgainAndAgain) {

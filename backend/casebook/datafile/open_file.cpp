@@ -126,6 +126,10 @@ bool OpenFile::turnToCopy() {
 }
 
 void OpenFile::close() {
+  // The copy would undo what another program has written meanwhile.
+  if (original_ && !isUnfinished_ &&
+      isOther(platform::FileStatus::of(fileOf(*original_).Descriptor()).version()))
+    refuse(kNotAllowedNow, kChangedUnderReader, {name.GetGeneric()});
   expectWritten(stream_->Close() &&
                 (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_)));
   identity_ = identity();
@@ -165,9 +169,9 @@ void OpenFile::drop() {
   original_.reset();
 }
 
-bool OpenFile::hasChanged() const {
-  if (!isOpen() || enciphered_) return false;
-  platform::FileVersion now = identity();
+bool OpenFile::hasChanged() const { return isOpen() && !enciphered_ && isOther(identity()); }
+
+bool OpenFile::isOther(platform::FileVersion now) const {
   // There a file that has just been written has this machine's time, and a second later the
   // server's.
   if (now != identity_ && platform::isOnSmb(std::string(platform::folderOf(absolutePath_))))

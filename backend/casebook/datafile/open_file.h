@@ -54,6 +54,8 @@ class OpenFile {
   void openEnciphered(const ExtNameStr& path, const char* mode);
   bool turnToCopy();
   platform::FileVersion identity() const;
+  // Whether that isn't the version of the file which was opened.
+  bool isOther(platform::FileVersion now) const;
 
   std::unique_ptr<DORV_FileStream> stream_;
   CryptFileStream* enciphered_ = nullptr;      // the same stream, if it is one
