@@ -29,7 +29,7 @@ enum CommandGroup : uint32_t {
 };
 
 struct ClaCommandEntry {
-  int id;
+  int id;  // its own, in both tables; only Quit and Exit share one
   const char* name;
   const char* abbreviation;
   CommandGroup group;

@@ -418,7 +418,8 @@ TEST_F(Conversions, NoValueOrTextMakesARoutineLeaveItsField) {
     return all.begin()[random() % all.size()];
   };
   for (int round = 0; round < 150'000; ++round) {
-    const int64_t type = random() % 8 ? int64_t(random() % 43) - 1 : FMT_MTIME + round % 2;
+    const int64_t type =
+        random() % 8 ? int64_t(random() % 43) - 1 : FMT_MTIME + round % (FMT_END - FMT_MTIME);
     const int64_t width = int64_t(random() % 46) - 2, length = random() % 4 ? width : width - 3;
     const int64_t decimals = int64_t(among({0, 0, 2, double(random() % 50), -1, 400, 4e18}));
     const size_t size = std::max<int64_t>(length, 0),

@@ -53,7 +53,9 @@ bool HashedTable::read(MemoryLimit limit) {
 
 void HashedTable::finish() {
   records_.finish();
-  sides_.trace("its rows are hashed");
+  const bool isLookedUp = !sides_.keys().empty() || records_.hasRange();
+  sides_.trace(isLookedUp ? "its rows are hashed"
+                          : "each of its rows is tried with each outer row");
 }
 
 void HashedTable::giveUp() {

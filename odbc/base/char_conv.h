@@ -19,7 +19,7 @@ namespace odbc {
 // What happens to a character that the target code page lacks.
 enum class ConversionErrors { kSubstitute = 0, kFail = 1, kWarn = 2 };
 
-// The mode for a value of the setting ReportCodepageConversionErrors.
+// The mode for a value of the setting ReportCodePageConversionErrors.
 constexpr ConversionErrors kvConversionErrors(uint64_t setting) {
   return static_cast<ConversionErrors>(setting < 2 ? setting : 2);
 }

@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "platform/file.h"
 #include "svclayer/runtime/owned.h"
 
@@ -91,15 +93,17 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
   EXPECT_EQ(takeFirstError(errors.get())->Params, folder.pathOf("m.ini") + ": File too large");
 }
 
-TEST_F(DataModel, TheDocumentationListsEveryAttribute) {
+TEST_F(DataModel, EveryAttributeHasItsOwnNumberAndIsDocumented) {
   ASSERT_TRUE(open(kHead));
+  std::set<int32_t> numbers;
   const std::string documentation = platform::readFile(SOURCE_FOLDER "/docs/service.md");
   for (const BRADM_Entity& entity : model->definitions.get()) {
     if (entity.type != kBREM_ENTITY_ATTRIBUTEDEFINITION) continue;
     const std::string name = entity.attributes.text(kBREM_ATTRIB_ATTRIBUTENAME);
-    const std::string row = "| " +
-                            std::to_string(entity.attributes.integer(kBREM_ATTRIB_ATTRIBUTEID)) +
-                            " | " + (name.empty() ? "" : "`" + name + "`");
+    const int32_t number = entity.attributes.integer(kBREM_ATTRIB_ATTRIBUTEID);
+    EXPECT_TRUE(numbers.insert(number).second) << name << " has the number of another: " << number;
+    const std::string row =
+        "| " + std::to_string(number) + " | " + (name.empty() ? "" : "`" + name + "`");
     EXPECT_NE(documentation.find(row), std::string::npos) << row;
   }
 }

@@ -1,5 +1,6 @@
 // Shows a system data file as JSON lines, copies it, or appends its cases to another. It is a tool
-// for developers, and uses only the public headers of libcasebook.so.
+// for developers, and knows the back end only by its public headers. Its test is casedump_test.cpp
+// in backend/casebook/datafile, beside the sample files.
 #include <cerrno>
 #include <charconv>
 #include <cstdio>

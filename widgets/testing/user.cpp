@@ -6,7 +6,6 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
-#include <QComboBox>
 #include <QMessageBox>
 #include <QPointer>
 #include <QScopedValueRollback>
@@ -103,8 +102,10 @@ void press(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers) {
 
 QString textOf(const QWidget& window, const QString& name) {
   const QWidget& widget = find(window, name);
-  return widget.property(qobject_cast<const QComboBox*>(&widget) ? "currentText" : "text")
-      .toString();
+  for (const char* property : {"currentText", "plainText", "text"})
+    if (const QVariant text = widget.property(property); text.isValid()) return text.toString();
+  ADD_FAILURE() << name.toStdString() << " has no text";
+  return {};
 }
 
 ExpectedDialog box(const QString& title, const QString& text, const QString& button) {

@@ -35,7 +35,7 @@ void turnToPage(const QWidget& sheet, const QString& title);
 // A key for the widget that has the focus.
 void press(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers = {});
 
-// The content of an edit, a label or a combo box.
+// The content of an edit of one or more lines, a label or a combo box.
 QString textOf(const QWidget& window, const QString& name);
 
 struct ExpectedDialog {

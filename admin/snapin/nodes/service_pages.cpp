@@ -48,9 +48,9 @@ constexpr Setting kSettings[] = {
     {"&Executable Path:", "executable path", kBREM_ATTRIB_BREMSERVICE_EXECPATH, false},
     {"Message &File:", "message file", kBREM_ATTRIB_BREMSERVICE_MESSAGEFILE, false}};
 
-class ServiceSettingsPage : public NodePage {
+class ServiceAdvancedPage : public NodePage {
  public:
-  ServiceSettingsPage(DataObject& node, ServiceNode& service)
+  ServiceAdvancedPage(DataObject& node, ServiceNode& service)
       : NodePage(&node), service_(&service) {
     auto* form = new QFormLayout(this);
     for (const Setting& setting : kSettings) {
@@ -134,9 +134,9 @@ constexpr Audience kUsers{
     "With an empty list, every application on this machine is admitted; over the network, only "
     "root and the account that the Service runs as."};
 
-class ServiceInfoPage : public NodePage {
+class ServiceSecurityPage : public NodePage {
  public:
-  ServiceInfoPage(DataObject& node, ServiceNode& service)
+  ServiceSecurityPage(DataObject& node, ServiceNode& service)
       : NodePage(&node),
         service_(&service),
         instance_(service.instance()),
@@ -278,11 +278,11 @@ void addServiceGeneralPage(IPropertySheetCallback& sheet, DataObject& node, Serv
 }
 
 void addServiceAdvancedPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
-  sheet.AddPage("Advanced", new ServiceSettingsPage(node, service));
+  sheet.AddPage("Advanced", new ServiceAdvancedPage(node, service));
 }
 
 void addServiceSecurityPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
-  sheet.AddPage("Security", new ServiceInfoPage(node, service));
+  sheet.AddPage("Security", new ServiceSecurityPage(node, service));
 }
 
 }  // namespace snapin

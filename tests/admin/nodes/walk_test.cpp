@@ -351,7 +351,7 @@ void Nodes::walkEverywhere(const std::string& name) {
   for (const auto& [kinds, sights] : kSights)
     for (const QString& sight : kinds& kind ? sights : QStringList())
       EXPECT_TRUE(walk.sights.erase(sight)) << "never met: " << sight.toStdString();
-  EXPECT_THAT(walk.sights, IsEmpty());
+  EXPECT_THAT(walk.sights, IsEmpty()) << "what is new belongs into kSights";
 }
 
 TEST_F(Nodes, EverythingIsVisitedOffline) { walkEverywhere("offline"); }

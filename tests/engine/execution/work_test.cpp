@@ -90,7 +90,7 @@ TEST(Work, GrowsWithStoredTables) {
           {"FROM a, b WHERE b.num = a.num OR b.num = a.digit", "its rows are hashed"},
           {"FROM a, b WHERE b.digit = a.digit AND b.num BETWEEN a.num AND a.num + 1"},
           {"FROM a, b WHERE a.num BETWEEN b.num AND b.num + 1", "the outer rows are hashed"},
-          {"FROM a, b WHERE a.num + b.num < 5", "its rows are hashed", kSquare},
+          {"FROM a, b WHERE a.num + b.num < 5", "each of its rows is tried", kSquare},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are hashed"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num > a.num AND num < a.num + 2)"},
           {"FROM a WHERE digit IN (SELECT digit FROM b WHERE num = a.num)", "its rows are hashed"},
