@@ -82,6 +82,16 @@ Result BRADMCLT_EvLogSubVerb_Run(Trace& trace, List* list, Record record, List::
   return queueOrRun(trace, list, BRADMCLT_EvLog_Execute, std::move(record), std::move(delivery));
 }
 
+Result BRADMCLT_EvLog_FetchFirst(Trace& trace, List* list, const std::string& filter,
+                                 uint32_t count, Events& events) {
+  return fetch(trace, list, {EventLogVerb::GetFirst, count, filter}, events);
+}
+
+Result BRADMCLT_EvLog_FetchLast(Trace& trace, List* list, const std::string& filter, uint32_t count,
+                                Events& events) {
+  return fetch(trace, list, {EventLogVerb::GetLast, count, filter}, events);
+}
+
 Result BRADMCLT_EvLog_FetchNext(Trace& trace, List* list, const std::string& filter, uint32_t count,
                                 Events& events) {
   return fetch(trace, list, {EventLogVerb::GetNext, count, filter}, events);

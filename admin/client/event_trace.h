@@ -45,11 +45,13 @@ BRADMCLT_Result BRADMCLT_EvLogSubVerb_Run(BRADMCLT_EvLog& trace, BRADMCLT_EvLogL
                                           BREVLOG_Record record,
                                           BRADMCLT_EvLogList::Delivery delivery = {});
 
-// Append up to `count` events to `events`, as they are met from the cursor forward and backward.
+// Append up to `count` events to `events`, as they are met: from the oldest forward, from the
+// newest backward, and from the cursor forward and backward.
 using BRADMCLT_EvLog_Fetch = BRADMCLT_Result(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
                                              const std::string& filter, uint32_t count,
                                              Events& events);
-BRADMCLT_EvLog_Fetch BRADMCLT_EvLog_FetchNext, BRADMCLT_EvLog_FetchPrev;
+BRADMCLT_EvLog_Fetch BRADMCLT_EvLog_FetchFirst, BRADMCLT_EvLog_FetchLast, BRADMCLT_EvLog_FetchNext,
+    BRADMCLT_EvLog_FetchPrev;
 // `count` is the number of events to pass, and afterwards the number that there were.
 BRADMCLT_Result BRADMCLT_EvLog_SkipNext(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
                                         const std::string& filter, uint32_t& count);

@@ -64,6 +64,7 @@ SVCLAYER_API int BREVLOG_Cursor_SkipNext(BREVLOG_Cursor* cursor, uint32_t* count
                                          const char* filter, ERRLIB_ErrorStack* errors);
 SVCLAYER_API int BREVLOG_Cursor_SkipPrev(BREVLOG_Cursor* cursor, uint32_t* count,
                                          const char* filter, ERRLIB_ErrorStack* errors);
+inline void BREVLOG_FreeEvents(std::vector<BREV_Event>* events) { *events = {}; }
 
 // One request of the verb QueryEventLog and its answer.
 struct BREVLOG_Record {
