@@ -192,6 +192,7 @@ TEST(DataSource, NeverShowsAVariableTheCellsOfAnother) {
       },
       [](DORV_DataSource& source) { source.DeleteVariables(0, 0); },
       [](DORV_DataSource& source) { source.GetVariable(2).SetType(0); },
+      [](DORV_DataSource& source) { source.GetVariable(2).SetType(1); },
       [](DORV_DataSource& source) { source.GetVariable(2).SetType(9), source.MakeVariable(0); },
   };
   for (const auto& change : changes) {

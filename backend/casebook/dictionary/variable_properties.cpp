@@ -106,7 +106,10 @@ DORV_VariableImpl::Rule DORV_VariableImpl::GetMissingValues(OBS& v1, OBS& v2, OB
 }
 
 bool DORV_VariableImpl::IsMissing(const OBS* value) const {
-  auto isValue = [&](const OBS& missing) { return bitsOf(missing) == bitsOf(*value); };
+  auto isValue = [&](const OBS& missing) {
+    const bool isZero = my_.type == 0 && missing.NUMBER == 0 && value->NUMBER == 0;
+    return isZero || bitsOf(missing) == bitsOf(*value);  // -0.0 has other bits than 0
+  };
   if (my_.type == 0) {
     if (value->NUMBER == kSystemMissing) return true;
     const auto& [low, high, extra] = my_.missing;

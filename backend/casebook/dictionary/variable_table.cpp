@@ -101,8 +101,10 @@ int VariableTable::misplaced(const std::vector<CasePlace>& places, bool anyNames
     const CasePlace& there = places[position];
     const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
     bool isRight = true;
+    // The cells of a text that was made narrower keep what is behind its new width.
     if (here)
-      isRight = firstCell(position + 1) == there.end && (here->GetType() == 0) == (there.type == 0);
+      isRight = firstCell(position + 1) == there.end &&
+                (here->GetType() == 0) == (there.type == 0) && here->GetType() >= there.type;
     if (compareNames)
       isRight =
           isRight && here && here->GetType() == there.type && sameName(here->GetName(), there.name);

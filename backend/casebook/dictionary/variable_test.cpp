@@ -117,7 +117,7 @@ TEST(Variable, KnowsItsMissingValues) {
     return missing;
   };
   number.SetMissingValues(&zero, &nine);
-  EXPECT_THAT(missingOf(), ElementsAre(0, 9));
+  EXPECT_THAT(missingOf(), ElementsAre(0, 0, 9));
   number.SetMissingRange(nullptr, &five, &nine);
   EXPECT_THAT(missingOf(), ElementsAre(-1e300, 0, 0, 5, 9));
   number.SetMissingRange(&five, nullptr);
