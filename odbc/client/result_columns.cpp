@@ -22,7 +22,9 @@ SQLSMALLINT narrowed(int64_t number) { return std::clamp<int64_t>(number, INT16_
 void setSizes(BaseIRDRecord& record, int64_t size) {
   const int scale = record.scale, sign = !record.isUnsigned;
   if (isLengthFieldType(record.type)) {
-    record.precision = narrowed(size);
+    // A text has none. LibreOffice takes it for the most UTF-16 units that fit, and cuts what is
+    // longer.
+    record.precision = isCharacterType(record.type) ? 0 : narrowed(size);
     record.length = size;
     record.octetLength = isWideCharacterType(record.type) ? 2 * size : size;
     return;

@@ -54,6 +54,10 @@ def work(db):
             ["2"] + [None] * 5])
     expect(db.createStatement().executeQuery("SELECT id FROM people WHERE name = 'Søren 佐藤'"), [1],
            [["1"]])
+    # A form would cut a text to as many UTF-16 units, also one that it has only read.
+    statement = db.createStatement()
+    names = statement.executeQuery("SELECT name FROM people")  # it ends with either variable
+    assert names.getMetaData().getPrecision(1) == 0
     # A sum has more digits than its column.
     expect(db.createStatement().executeQuery(
         "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d"), [1], [["19753086.24"]])
