@@ -59,13 +59,16 @@ TEST_F(EvaluatorTest, KeepsConstantsForOneExecution) {
   EXPECT_FALSE(Evaluator(statement).holds(*isTwo, nullptr));
 }
 
-TEST_F(EvaluatorTest, KnowsNinetyFunctionsByTheirNames) {
+TEST_F(EvaluatorTest, FindsEachFunctionByItsNameAndHasLostNone) {
+  constexpr int kFirstFunctions = 90;
   int count = 0;
   for (auto family : {stringFunctions, numericFunctions, dateFunctions, generalFunctions}) {
-    for (const SqlScalarDesc& function : family())
-      count += findScalarFunction(connection, function.name, 0) == &function;
+    for (const SqlScalarDesc& function : family()) {
+      EXPECT_EQ(findScalarFunction(connection, function.name, 0), &function) << function.name;
+      ++count;
+    }
   }
-  EXPECT_EQ(count, 90);
+  EXPECT_GE(count, kFirstFunctions);
 }
 
 TEST(CatalogPattern, HasWildcardsUnlessTheyAreEscaped) {
