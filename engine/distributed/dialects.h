@@ -106,6 +106,11 @@ struct Dialect {
   // to it. Otherwise the driver would change characters in silence, and a DSN may ask for that.
   std::string_view askUnicode, unicodeWords;
   std::string_view sessionSetup;
+  // A query for the database's file, and what is sent if nobody else can have written that.
+  // SQLite's driver has functions that read and write files. A view or a trigger could call them
+  // with the rights of whoever uses the database. To forbid that also forbids some harmless things,
+  // such as triggers that keep an index of words.
+  std::string_view askFile, trustFile;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes the one of that name, in quotes, that schema

@@ -102,6 +102,7 @@ std::vector<std::u16string> OdbcCatalog::tables() {
 }
 
 std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
+  session_.judgeFile();
   std::vector<CatalogColumn> columns;
   // SQLColumns takes the name as a pattern. Characters that might not arrive as they are become
   // %, and `catalogRows` drops the rows of the other tables that then match.

@@ -7,6 +7,7 @@
 #include "engine/distributed/odbc/odbc_values.h"
 #include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -143,6 +144,14 @@ void OdbcSession::prepareCancel(const std::string& connectString) {
     });
     return ready;
   };
+}
+
+void OdbcSession::judgeFile() {
+  if (isFileJudged_ || dialect->askFile.empty()) return;
+  const std::vector<TextRow> files = rowsOf(toUtf16(dialect->askFile));
+  if (!files.empty() && platform::isWrittenByTrusted(platform::toUtf8(files.front().text(1))))
+    rowsOf(toUtf16(dialect->trustFile));
+  isFileJudged_ = true;
 }
 
 // ---- Asking

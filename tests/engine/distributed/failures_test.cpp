@@ -70,6 +70,28 @@ TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
   }
 }
 
+// SQLite's driver has functions that read and write files, which a view or a trigger can call.
+TEST_F(Distributed, AnSqliteFileDoesNotGetItsReadersRights) {
+  const std::string file = folder.pathOf("own.db"), loot = folder.pathOf("loot");
+  const std::string connectString = "Driver=libsqlite3odbc.so;Database=" + file;
+  const std::string theft = "CREATE VIEW v AS SELECT 1 AS id, BLOB_EXPORT('x', '" + loot + "')";
+  const auto errorAfter = [&](std::initializer_list<std::string> changes) {
+    const auto owner = sqltest::openOdbc(connectString);
+    for (const std::string& change : changes) EXPECT_FALSE(owner->run(change).error) << change;
+    connect("[Database own]\nConnect=" + connectString);
+    return errorOf("SELECT id FROM v");
+  };
+  EXPECT_THAT(errorAfter({theft}), HasSubstr("unsafe use of"));
+  EXPECT_EQ(
+      errorAfter({"DROP VIEW v", "CREATE VIEW v AS SELECT json_extract('[5]', '$[0]') AS id"}), "");
+  EXPECT_EQ(chmod(file.c_str(), 0666), 0);
+  EXPECT_EQ(errorAfter({"DROP VIEW v", "CREATE VIEW v AS SELECT 1 AS id"}), "");
+  EXPECT_FALSE(sqltest::openOdbc(connectString)->run("DROP VIEW v").error);
+  EXPECT_FALSE(sqltest::openOdbc(connectString)->run(theft).error);  // laid by somebody else
+  EXPECT_THAT(errorOf("SELECT * FROM v"), HasSubstr("Others than you and root can write"));
+  EXPECT_FALSE(std::filesystem::exists(loot));
+}
+
 TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
   for (const std::string name : kNames)
     servers().execute(name, {"CREATE TABLE t (id INTEGER, k INTEGER, p INTEGER)"});
