@@ -42,8 +42,9 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 // one can follow without a semicolon, and unixODBC makes a semicolon of other characters, such as a
 // Cyrillic л.
 bool namesOnlyADataSource(std::string_view connectString) {
+  constexpr size_t kMostBytes = 1000;  // some drivers crash when they get tens of thousands
   const auto isPlain = [](char c) { return c >= ' ' && c <= '~' && c != '{' && c != '}'; };
-  return std::ranges::all_of(connectString, isPlain) &&
+  return connectString.size() <= kMostBytes && std::ranges::all_of(connectString, isPlain) &&
          std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
            const std::string_view key = platform::trim(item.substr(0, item.find('=')));
            return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
@@ -121,8 +122,8 @@ class Reader {
       if (isForeign_ && !isHarmless(entry))
         refuse(entry.line,
                "Others than you and root can write the file or its folder, so it may have neither "
-               "Schema nor UseTableQualifier, and in Connect only DSN, UID and PWD, in ASCII and "
-               "without braces. Have root own the file, or let only yourself write both");
+               "Schema nor UseTableQualifier, and in Connect only a short DSN, UID and PWD, in "
+               "ASCII and without braces. Have root own the file, or let only yourself write both");
       if (equalsIgnoreCase(entry.key, "Type")) {
         database.type = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Connect")) {
