@@ -1,6 +1,17 @@
 // SQLite's columns without a clear type hold values of all types. One that holds numbers and texts
 // is a text to the engine. Where a statement means the numbers, or the values as they are stored, a
-// reference asks the database for that; and where it may mean either, the statement is refused.
+// reference asks the database for that; and where it may mean either, the statement is refused. If
+// x holds 95, 1000 and 'n/a':
+//
+//   x > 100, x = 12.5           the numbers          compareAsNumbers has them read as a column
+//   more x = 95, x = 'n/a', x > 'm'  the texts of all     so they are read anyway x LIKE '9%',
+//   UCASE(x)       the texts of all ORDER BY x, GROUP BY x      the texts of all INSERT INTO t
+//   SELECT x      as they are stored   storeSelected, if t's column takes anything SUM(x), MIN(x),
+//   x * 2       either: refused      requireClearMeaning walks through all places IFNULL(x, 0), x >
+//   '100'     either: refused
+//
+// Texts alone may still be numbers that a program has given as texts. So SUM(x) and x * 2 are
+// refused there, too, while MIN(x), IFNULL(x, 'none') and x > '100' mean the texts.
 #include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
