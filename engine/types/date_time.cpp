@@ -48,6 +48,7 @@ class DateTimeParser {
   }
   bool sawDay() const { return sawDay_; }
   bool sawYear() const { return sawYear_; }
+  bool sawTime() const { return sawTime_; }
   // The token at which parsing has stopped.
   std::string_view tokenText() const { return {tokenStart_, rest_.data()}; }
 
@@ -137,6 +138,7 @@ class DateTimeParser {
   }
 
   bool time() {
+    sawTime_ = true;
     if (!(accept(kNumber, &result_.hour) && accept(':') && accept(kNumber, &result_.minute) &&
           accept(':') && accept(kNumber, &result_.second)))
       return false;
@@ -161,17 +163,18 @@ class DateTimeParser {
   const char* tokenStart_ = nullptr;
   int32_t value_ = 0;
   std::string_view digits_;
-  bool sawDay_ = false, sawYear_ = false;
+  bool sawDay_ = false, sawYear_ = false, sawTime_ = false;
 };
 
 int64_t floorDivide(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 
 }  // namespace
 
-bool isTimeOfDay(std::string_view text) {
+XoType dateTimeTypeOf(std::string_view text) {
   SqlDateTime time{};
   DateTimeParser parser(text, time);
-  return text.size() <= kLongestLiteral && parser.parse() && !parser.sawYear() && !parser.sawDay();
+  if (text.size() > kLongestLiteral || !parser.parse()) return SQL_TIMESTAMP;
+  return !parser.sawTime() ? SQL_DATE : parser.sawDay() ? SQL_TIMESTAMP : SQL_TIME;
 }
 
 Conversion parseDateTime(std::string_view text, SqlDateTime& result) {

@@ -32,8 +32,8 @@ inline constexpr int kNanosecondsPerSecond = 1'000'000'000;
 // missing time midnight. Records no error (see recordCause).
 Conversion parseDateTime(std::string_view text, SqlDateTime& result);
 
-// Whether the text is a time without any part of a date.
-bool isTimeOfDay(std::string_view text);
+// SQL_DATE or SQL_TIME for a text that is only that, and otherwise SQL_TIMESTAMP.
+XoType dateTimeTypeOf(std::string_view text);
 
 // Whether the fields that count for `type` are in range.
 bool validateDateTime(const SqlDateTime& time, XoType type);

@@ -88,8 +88,8 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   if (value.isNull()) return std::nullopt;
   SqlDateTime t = *value.dateTime;
   const XoType type = call.actualType(i);
-  if (type == SQL_TIME ||
-      (againstTime && isText(type) && isTimeOfDay(call.argument(i, SQL_VARCHAR).text())))
+  if (type == SQL_TIME || (againstTime && isText(type) &&
+                           dateTimeTypeOf(call.argument(i, SQL_VARCHAR).text()) == SQL_TIME))
     t.year = 2000, t.month = 0, t.day = 1;
   if (!validateDateTime(t, SQL_TIMESTAMP)) call.failInput();
   return t;
@@ -119,7 +119,8 @@ Value difference(Call& call) {
 }
 
 // Months keep the fraction and end on the last day if need be; the smaller units clear the
-// fraction.
+// fraction. The text of a date alone stays one, so that it still compares with others of its kind;
+// so does that of a time, unless days are added to it.
 Value add(Call& call) {
   const Value name = call.required(0, SQL_VARCHAR), count = call.argument(1, SQL_INTEGER);
   std::optional<SqlDateTime> t = count.isNull() ? std::nullopt : moment(call, 2);
@@ -130,7 +131,10 @@ Value add(Call& call) {
                   : addSeconds(*t, count.integer * unit.seconds, -t->fraction);
   if (!t) fail(Message::DateArithmetic);
   t->day = std::min(t->day, daysInMonth(t->year, t->month + 1));
-  return copyDateTime(*t, SQL_TIMESTAMP, call.arena());
+  const XoType kept = unit.months || unit.seconds >= kSecondsPerDay ? SQL_DATE : SQL_TIME;
+  const bool isKept =
+      isText(call.actualType(2)) && dateTimeTypeOf(call.argument(2, SQL_VARCHAR).text()) == kept;
+  return copyDateTime(*t, isKept ? kept : SQL_TIMESTAMP, call.arena());
 }
 
 constexpr SqlScalarDesc kDateFunctions[] = {
