@@ -276,8 +276,9 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
 
 Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoType type) {
   if (value.isNull() || !isText(value.type) || !isNumber(type)) {
-    const Value* known = constantAs(chosen, type);
-    return known ? *known : flatten(convert(value, type, scratch_), scratch_);
+    const bool mayBeCut = isText(value.type) && isDateTime(type);
+    const Value* known = mayBeCut ? nullptr : constantAs(chosen, type);
+    return known ? *known : flatten(convertUncut(value, type, scratch_), scratch_);
   }
   Value number, uncut;
   const Conversion outcome = convertForStoring(value, type, scratch_, number);

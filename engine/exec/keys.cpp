@@ -102,7 +102,8 @@ void KeyEncoder::appendAny(size_t number, const Value& value) {
   } else if (!null) {
     const Arena::Scope scope(scratch_);
     const bool alike = encodeAlike(value.type, part.type);
-    appendLiteral(part, flatten(alike ? value : convert(value, part.type, scratch_), scratch_));
+    appendLiteral(part,
+                  flatten(alike ? value : convertUncut(value, part.type, scratch_), scratch_));
   }
   if (part.descending) invertFrom(key_, start);
 }

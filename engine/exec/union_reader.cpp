@@ -13,7 +13,7 @@ void UnionSink::add(const SqlRow& row) {
     const SqlColNode& column = *result_.outputColumns[i];
     const bool fits = value.type == column.type.code || column.arrayIndex != kNotSet;
     row_->cells()[result_.outputSlots[i]] =
-        fits ? value : convert(value, column.type.code, memory_);
+        fits ? value : convertUncut(value, column.type.code, memory_);
   }
   next_.add(*row_);
 }

@@ -350,6 +350,22 @@ Value convert(const Value& value, XoType type, Arena& arena) {
   fail(Message::ValueConversion, value.type, type);
 }
 
+Value convertUncut(const Value& value, XoType type, Arena& arena) {
+  Value said;
+  if (value.isNull() || !isText(value.type) || (type != SQL_DATE && type != SQL_TIME) ||
+      convertValue(value, SQL_TIMESTAMP, arena, said) != Conversion::Done)
+    return convert(value, type, arena);
+  const SqlDateTime& time = *said.dateTime;
+  const bool isCut = type == SQL_DATE ? secondOfDay(time) > 0 || time.fraction > 0
+                                      : dateTimeTypeOf(displayText(value)) != SQL_TIME;
+  if (!isCut) return convert(said, type, arena);
+  const char* const name = getSqlTypeName(type);
+  addErrorWithState("22018", formatted("The text '%s' would be cut to a %s. Cast it to TIMESTAMP, "
+                                       "and any %s beside it.",
+                                       displayText(value), name, name));
+  throw Failure{};
+}
+
 Value flatten(const Value& value, Arena& arena) {
   if (value.kind != ValueKind::Chain) return value;
   const DataChain& chain = *value.chain;

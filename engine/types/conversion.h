@@ -49,6 +49,9 @@ void recordText(const Value& text, XoType type, std::string_view place = {});
 // Converts or fails, with the cause or else "Error converting value from type...".
 Value convert(const Value& value, XoType type, Arena& arena);
 
+// The same, but a text isn't cut: '2024-01-02 10:00:00' is no DATE, nor a TIME.
+Value convertUncut(const Value& value, XoType type, Arena& arena);
+
 // A chain as one literal; any other value as it is.
 Value flatten(const Value& value, Arena& arena);
 

@@ -322,12 +322,15 @@ class OdbcResult final : public DatabaseResult {
     // SQLite's INTEGERs have 64 bits, but its driver tells so only if it is asked to.
     const bool isTooLarge = session_.dialect->storesAnything && column.type == SQL_INTEGER &&
                             !text.empty() && text.find_first_not_of("-0123456789") == text.npos;
+    const bool isTimestamp = column.type == SQL_DATE && text.find(':') != text.npos;
     addErrorWithState(
         "22018",
         formatted("Database %ls: its value <%s> is no %s of the engine.%s", session_.database,
                   platform::cutText(text, kShownOfValue), getSqlTypeName(column.type),
-                  isTooLarge ? " Add BigInt=1 to its Connect."
-                             : " A view there can give it as another type."));
+                  isTooLarge    ? " Add BigInt=1 to its Connect."
+                  : isTimestamp ? " In a UNION, cast the DATE beside it to TIMESTAMP. Else a view "
+                                  "there can give it as another type."
+                                : " A view there can give it as another type."));
     throw Failure{};
   }
 

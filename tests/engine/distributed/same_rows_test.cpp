@@ -951,6 +951,24 @@ TEST_F(Distributed, AnSqliteTableWithoutTypesCanBePartOfAUnion) {
               testing::HasSubstr("UNION do not match"));
 }
 
+// SQLite tells no type of it, so it is a text.
+TEST_F(Distributed, ATimeThatAnSqliteViewComputesIsNeverCut) {
+  servers().execute("lite",
+                    {"CREATE TABLE orders (id INTEGER, shipped DATE, placed TIMESTAMP)",
+                     "INSERT INTO orders VALUES (1, '2024-01-05', '2024-01-02 00:00:00'), "
+                     "(2, '2024-01-06', '2024-01-02 15:30:00.123456')",
+                     "CREATE VIEW last AS SELECT id, MAX(placed) AS at, date(MAX(placed)) AS day "
+                     "FROM orders GROUP BY id"});
+  connect(servers().sections());
+  const std::string first = "SELECT shipped FROM orders WHERE id = 1 UNION SELECT ";
+  // The database is asked for dates, or for texts.
+  for (const std::string distinct : {"", "DISTINCT "}) {
+    EXPECT_THAT(rows(first + distinct + "day FROM last"),
+                testing::ElementsAre("2024-01-02", "2024-01-05"));
+    EXPECT_THAT(errorOf(first + distinct + "at FROM last"), testing::HasSubstr("TIMESTAMP"));
+  }
+}
+
 // CREATE TABLE AS makes such a column of a BLOB.
 TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre) {
   servers().execute("lite",
