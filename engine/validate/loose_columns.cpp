@@ -217,11 +217,19 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
       if (!other || (other == cond.left) == (*operand == cond.left)) continue;
       if (other->holds(SqlValType::kParam)) {
-        freeMarker(v, other->value->param);
-        other->value->param.takesNoDigits = takesNoDigits;
+        SqlParam& marker = other->value->param;
+        const SqlParam described = marker;
+        freeMarker(v, marker);
+        // A text of the time that is given keeps all its places, as beside a declared TEXT.
+        if (marker.typedByValue && isDateTime(marker.type)) {
+          marker = described;
+          isBesideOther = true;
+          continue;
+        }
+        marker.takesNoDigits = takesNoDigits;
         generateValueType(v.tree, *other);
         // Once it has a value, the statement is validated again.
-        if (!other->value->param.typedByValue) continue;
+        if (!marker.typedByValue) continue;
       }
       if (takesNoDigits && other->holds(SqlValType::kLiteral))
         refuseTextOfNumber(other->value->value);

@@ -967,6 +967,10 @@ TEST_F(Distributed, ATimeThatAnSqliteViewComputesIsNeverCut) {
                 testing::ElementsAre("2024-01-02", "2024-01-05"));
     EXPECT_THAT(errorOf(first + distinct + "at FROM last"), testing::HasSubstr("TIMESTAMP"));
   }
+  support::Statement same(*connection, "SELECT id FROM last WHERE at = ?");
+  same.bind(0, "2024-01-02 15:30:00.123456000", LFDS_TYPE_TIMESTAMP);
+  same.execute();
+  EXPECT_THAT(same.rows(), testing::ElementsAre("2"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
