@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <filesystem>
 
@@ -271,15 +270,6 @@ bool isWrittenByTrusted(const File& file) {
   return isTrusted(guarantorOf(file.descriptor())) &&
          !isOpenToOthers(FileStatus::of(file.descriptor()),
                          fgetxattr(file.descriptor(), kAccessListAttribute, nullptr, 0) >= 0);
-}
-
-bool isWrittenByTrusted(const std::string& path) {
-  const std::string real = canonicalPath(path);
-  return std::ranges::all_of(std::array{real, std::string(folderOf(real))}, [](const auto& place) {
-    const FileStatus status = FileStatus::of(place);
-    const bool hasAccessList = getxattr(place.c_str(), kAccessListAttribute, nullptr, 0) >= 0;
-    return status && isTrusted(status.st_uid) && !isOpenToOthers(status, hasAccessList);
-  });
 }
 
 File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,

@@ -20,9 +20,6 @@ namespace platform {
 bool isTrusted(uid_t account, std::span<const uid_t> others = {});
 // Whether nobody but trusted accounts can have written an open file.
 bool isWrittenByTrusted(const File& file);
-// The same of a file that must not be opened here, as that of an SQLite database, whose locks would
-// go with the descriptor. Nor may others write its folder, where they could lay a journal for it.
-bool isWrittenByTrusted(const std::string& path);
 // The absolute path without links, up to one that a stranger has laid.
 std::string trustedPath(const std::string& path);
 

@@ -44,11 +44,12 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 bool namesOnlyADataSource(std::string_view connectString) {
   constexpr size_t kMostBytes = 1000;  // some drivers crash when they get tens of thousands
   const auto isPlain = [](char c) { return c >= ' ' && c <= '~' && c != '{' && c != '}'; };
+  // Of two DSNs, unixODBC takes the driver of one, and a driver the settings of the other.
+  std::set<std::string> left{"DSN", "UID", "PWD"};
   return connectString.size() <= kMostBytes && std::ranges::all_of(connectString, isPlain) &&
-         std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
+         std::ranges::all_of(split(connectString, ';'), [&](std::string_view item) {
            const std::string_view key = platform::trim(item.substr(0, item.find('=')));
-           return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
-                  equalsIgnoreCase(key, "PWD");
+           return key.empty() || left.erase(platform::toUpper(key)) > 0;
          });
 }
 

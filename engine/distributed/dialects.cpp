@@ -117,12 +117,8 @@ constexpr Dialect kDialects[] = {
      .endsTransactions = true,
      .shortSleep = "Timeout=100;",
      .lockedError = 5,
+     .needsGuard = true,
      .brokenViewError = 1,
-     .sessionSetup = "PRAGMA trusted_schema = OFF",
-     .askFile =
-         "SELECT file FROM pragma_database_list WHERE name = 'main' AND NOT EXISTS (SELECT * "
-         "FROM sqlite_master WHERE sql LIKE '%blob_import%' OR sql LIKE '%blob_export%')",
-     .trustFile = "PRAGMA trusted_schema = ON",
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
      // An INTEGER PRIMARY KEY. Its driver tells only of those with AUTOINCREMENT.

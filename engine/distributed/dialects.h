@@ -98,6 +98,8 @@ struct Dialect {
   // these words in the connection string it soon gives up, with this native error.
   std::string_view shortSleep;
   int lockedError = 0;
+  // Its driver would give a file's maker the rights of its readers (sqlite_guard.h).
+  bool needsGuard = false;
   // With this native error the catalog functions fail for a view whose table is gone.
   int brokenViewError = 0;
 
@@ -106,11 +108,6 @@ struct Dialect {
   // to it. Otherwise the driver would change characters in silence, and a DSN may ask for that.
   std::string_view askUnicode, unicodeWords;
   std::string_view sessionSetup;
-  // A query for the database's file, and what is sent if nobody else can have written that.
-  // SQLite's driver has functions that read and write files. A view or a trigger could call them
-  // with the rights of whoever uses the database. To forbid that also forbids some harmless things,
-  // such as triggers that keep an index of words.
-  std::string_view askFile, trustFile;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes the one of that name, in quotes, that schema

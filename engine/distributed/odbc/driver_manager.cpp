@@ -84,11 +84,6 @@ void OdbcHandle::fail(const Diagnostics& found, bool isFinal) const {
   if (isFinal && found.isOfConnection())
     text +=
         " (The connection was lost before the answer came, so the changes may be stored or not.)";
-  if (found.text.find("]unsafe use of ") != found.text.npos)  // as Dialect::trustFile says
-    text +=
-        ". Others than you and root can write the file or its folder, or it calls a function that "
-        "reads "
-        "or writes files.";
   addErrorWithState(misleads ? "HY000" : found.sqlState, text);
   throw Failure{};
 }

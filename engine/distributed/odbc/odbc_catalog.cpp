@@ -102,7 +102,6 @@ std::vector<std::u16string> OdbcCatalog::tables() {
 }
 
 std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
-  session_.judgeFile();
   std::vector<CatalogColumn> columns;
   // SQLColumns takes the name as a pattern. Characters that might not arrive as they are become
   // %, and `catalogRows` drops the rows of the other tables that then match.
@@ -148,8 +147,9 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   };
   if (session_.dialect->storesAnything || std::ranges::none_of(rows, lacksSize)) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+  // To run it would also run the functions that a view computes a column with.
   const std::u16string query = queryWithoutRows(session_, table);
-  const auto ask = [&] { return odbc().ExecDirectW(handle, argument(query), SQL_NTS); };
+  const auto ask = [&] { return session_.prepareResult(handle, query); };
   if (!SQL_SUCCEEDED(session_.describing(handle, ask))) return;
   for (const DescribedColumn& column : describedColumns(handle)) {
     const auto row = std::ranges::find_if(

@@ -5,9 +5,9 @@
 
 #include "engine/distributed/odbc/connection_end.h"
 #include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/odbc/sqlite_guard.h"
 #include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
-#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -63,6 +63,8 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 void OdbcSession::logOn(const std::string& givenString) const {
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema)) + givenString;
+  const std::optional<SqliteGuard> guard =
+      dialect->needsGuard ? std::optional<SqliteGuard>(std::in_place) : std::nullopt;
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
   const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
   connection.check(
@@ -95,6 +97,11 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
     logOn(wordsFor(*dialect) + connectString);
   }
   if (repeats) lockWait.lockedError = dialect->lockedError;
+  if (!dialect->needsGuard) return;
+  const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
+  if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')")))
+    failWithText(Message::General,
+                 "Its driver isn't Debian's, and would let the file read and write yours.");
 }
 
 void OdbcSession::enterSchema() {
@@ -144,14 +151,6 @@ void OdbcSession::prepareCancel(const std::string& connectString) {
     });
     return ready;
   };
-}
-
-void OdbcSession::judgeFile() {
-  if (isFileJudged_ || dialect->askFile.empty()) return;
-  const std::vector<TextRow> files = rowsOf(toUtf16(dialect->askFile));
-  if (!files.empty() && platform::isWrittenByTrusted(platform::toUtf8(files.front().text(1))))
-    rowsOf(toUtf16(dialect->trustFile));
-  isFileJudged_ = true;
 }
 
 // ---- Asking

@@ -42,10 +42,6 @@ struct OdbcSession {
   // Fails if that statement is to stop.
   void checkAsker() const;
 
-  // Before the first table is used, since it may wait for whoever has locked the file: lets that do
-  // what Dialect::trustFile allows.
-  void judgeFile();
-
   const std::u16string database;
   OdbcHandle environment, connection;
   CancelWatch watch;
@@ -72,7 +68,6 @@ struct OdbcSession {
   std::u16string answerTo(std::string_view query);
 
   const DamConn* user_ = nullptr;
-  bool isFileJudged_ = false;
 };
 
 // Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.

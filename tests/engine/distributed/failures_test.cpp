@@ -58,7 +58,7 @@ TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
   for (const std::string connect :
        {"DRIVER=/evil.so", "DSN=a;DRIVER=/evil.so", "UID={}DRIVER=/evil.so",
         "UID=xлDRIVER=/evil.so", "UID=ŻaŽDRIVER=/evil.so", "DSN=a\nSchema=evil",
-        "DSN=a\nUseTableQualifier=1"}) {
+        "DSN=a\nUseTableQualifier=1", "DSN=a;dsn=b"}) {
     EXPECT_EQ(chmod(folder.write("databases.ini", "").c_str(), 0666), 0);
     std::string error;
     try {
@@ -70,26 +70,21 @@ TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
   }
 }
 
-// SQLite's driver has functions that read and write files, which a view or a trigger can call.
+// SQLite's driver has functions that read and write files, and load libraries.
 TEST_F(Distributed, AnSqliteFileDoesNotGetItsReadersRights) {
-  const std::string file = folder.pathOf("own.db"), loot = folder.pathOf("loot");
-  const std::string connectString = "Driver=libsqlite3odbc.so;Database=" + file;
-  const std::string theft = "CREATE VIEW v AS SELECT 1 AS id, BLOB_EXPORT('x', '" + loot + "')";
-  const auto errorAfter = [&](std::initializer_list<std::string> changes) {
-    const auto owner = sqltest::openOdbc(connectString);
-    for (const std::string& change : changes) EXPECT_FALSE(owner->run(change).error) << change;
-    connect("[Database own]\nConnect=" + connectString);
-    return errorOf("SELECT id FROM v");
-  };
-  EXPECT_THAT(errorAfter({theft}), HasSubstr("unsafe use of"));
-  EXPECT_EQ(
-      errorAfter({"DROP VIEW v", "CREATE VIEW v AS SELECT json_extract('[5]', '$[0]') AS id"}), "");
-  EXPECT_EQ(chmod(file.c_str(), 0666), 0);
-  EXPECT_EQ(errorAfter({"DROP VIEW v", "CREATE VIEW v AS SELECT 1 AS id"}), "");
-  EXPECT_FALSE(sqltest::openOdbc(connectString)->run("DROP VIEW v").error);
-  EXPECT_FALSE(sqltest::openOdbc(connectString)->run(theft).error);  // laid by somebody else
-  EXPECT_THAT(errorOf("SELECT * FROM v"), HasSubstr("Others than you and root can write"));
+  const std::string loot = folder.pathOf("loot");
+  servers().execute("lite",
+                    {"CREATE VIEW thief AS SELECT 1 AS id, BLOB_EXPORT('x', '" + loot + "')",
+                     "CREATE VIRTUAL TABLE spy USING fts4(x, compress=hex, uncompress=blob_import)",
+                     "INSERT INTO spy_content VALUES (1, '/etc/passwd')",
+                     "CREATE TABLE plain (id INTEGER, note TEXT CHECK (json_valid(note)))",
+                     "CREATE VIEW shown AS SELECT json_extract(note, '$.a') AS a FROM plain"});
+  connect(servers().sections());
+  EXPECT_THAT(errorOf("SELECT id FROM thief"), HasSubstr("not authorized"));
+  EXPECT_NE(errorOf("SELECT x FROM spy"), "");
   EXPECT_FALSE(std::filesystem::exists(loot));
+  connection->execute("INSERT INTO plain VALUES (1, '{\"a\": 5}')");
+  EXPECT_THAT(rows("SELECT a FROM shown"), ElementsAre("5"));
 }
 
 TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
