@@ -226,10 +226,19 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      written(meant, OddText::kStays);
+      written(meant);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
-    put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");
+    const char* const direction = descending                                   ? " DESC"
+                                  : key->sortOrder == SqlSortOrder::kAscending ? " ASC"
+                                                                               : "";
+    put(direction);
+    // The sizes S and M among numbers are no numbers, but not in a muddle either.
+    if (mayBeOddText(meant)) {
+      put(", ");
+      written(meant, OddText::kStays);
+      put(direction);
+    }
     // The engine sorts NULL first. Asking for that where there is no NULL would keep an index from
     // being used.
     const bool mayBeNull = meant.evalClass != EvalClass::kColumn || meant.resultType.nullable;

@@ -94,6 +94,7 @@ class SqlWriter {
   void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE,
                              OddText odd = OddText::kIsNull);
   bool mayBeEmptyText(const SqlColNode& column) const;
+  bool mayBeOddText(const SqlValExp& exp) const;
   void written(SqlValExp& exp, OddText odd = OddText::kIsNull);
   void call(const SqlScalarCall& call);
   // Its results are left to `write`.

@@ -200,7 +200,9 @@ void SqlWriter::range(const SqlCond& cond) {
   if (target_.mergesSubquery(cond)) {
     // Two texts among numbers, as the invoice 12a, equal each other here as in a join. But one is
     // never NOT IN: the subquery's own conditions leave out what texts it has.
-    const bool isOfColumn = cond.op & kOpIn && cond.left->column();
+    const SqlValExp& item = *query.selectList.front();
+    const bool isOfColumn =
+        cond.op & kOpIn && cond.left->column() && item.column() && !item.setFunctions;
     operand(*cond.left, cond);
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {

@@ -27,6 +27,12 @@ bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
          (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }
 
+// Whether it is a column of numbers that may hold other texts, too.
+bool SqlWriter::mayBeOddText(const SqlValExp& exp) const {
+  return !exp.setFunctions && exp.column() && isNumber(exp.column()->type.code) &&
+         mayBeEmptyText(*exp.column());
+}
+
 // Of a MIN or MAX that is all that the database is asked for. SQLite finds that by an index, if the
 // column stands alone.
 const SqlColNode* SqlWriter::columnOfOnlyExtreme(const TableGroup& group) const {

@@ -74,6 +74,14 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     put("/ ");
     return written(count);
   }
+  // An NA is not the highest price, but the MAX of the one invoice 12a is that.
+  if (odd == OddText::kStays && exp.setFunctions & (kSetMin | kSetMax) && exp.column()) {
+    put("COALESCE(");
+    written(exp);
+    put(exp.setFunctions & kSetMin ? ", MIN(NULLIF(" : ", MAX(NULLIF(");
+    formatColumnValue(*exp.column());
+    return put(", '')))");
+  }
   const bool isRounded = target_.isAverageToRound(exp);
   put(isRounded ? "ROUND(" : "");
   for (const Spelling& function : kSetFunctionWords) {
@@ -97,8 +105,7 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
     // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
-    const bool staysText =
-        odd == OddText::kStays && !(exp.setFunctions & (kSetSum | kSetAvg | kSetCount));
+    const bool staysText = odd == OddText::kStays && !exp.setFunctions;
     const bool isOfNumbers = mayBeEmpty && !staysText && isNumber(exp.column()->type.code);
     put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
     formatColumnValue(*exp.column());
