@@ -40,17 +40,19 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 
 // Any other key may have the database's driver load a library, or be one. Behind a value in braces
 // one can follow without a semicolon, and unixODBC makes a semicolon of other characters, such as a
-// Cyrillic л.
+// Cyrillic л. Of two DSNs it takes the driver of one, and a driver the settings of the other; for
+// none it takes the user's first one.
 bool namesOnlyADataSource(std::string_view connectString) {
   constexpr size_t kMostBytes = 1000;  // some drivers crash when they get tens of thousands
   const auto isPlain = [](char c) { return c >= ' ' && c <= '~' && c != '{' && c != '}'; };
-  // Of two DSNs, unixODBC takes the driver of one, and a driver the settings of the other.
-  std::set<std::string> left{"DSN", "UID", "PWD"};
-  return connectString.size() <= kMostBytes && std::ranges::all_of(connectString, isPlain) &&
-         std::ranges::all_of(split(connectString, ';'), [&](std::string_view item) {
-           const std::string_view key = platform::trim(item.substr(0, item.find('=')));
-           return key.empty() || left.erase(platform::toUpper(key)) > 0;
-         });
+  if (connectString.size() > kMostBytes || !std::ranges::all_of(connectString, isPlain))
+    return false;
+  std::set<std::string> missing{"DSN", "UID", "PWD"};
+  for (const std::string_view item : split(connectString, ';')) {
+    const std::string key = platform::toUpper(platform::trim(item.substr(0, item.find('='))));
+    if (!item.empty() && (item.ends_with('=') || !missing.erase(key))) return false;
+  }
+  return !missing.contains("DSN");
 }
 
 // Whether it leads a user only to what he has set up for himself. In another schema, a view can run

@@ -58,7 +58,7 @@ TEST_F(Distributed, AListThatOthersCanWriteNamesOnlyDataSources) {
   for (const std::string connect :
        {"DRIVER=/evil.so", "DSN=a;DRIVER=/evil.so", "UID={}DRIVER=/evil.so",
         "UID=xлDRIVER=/evil.so", "UID=ŻaŽDRIVER=/evil.so", "DSN=a\nSchema=evil",
-        "DSN=a\nUseTableQualifier=1", "DSN=a;dsn=b"}) {
+        "DSN=a\nUseTableQualifier=1", "DSN=a;dsn=b", "UID=a", "DSN=;UID=a"}) {
     EXPECT_EQ(chmod(folder.write("databases.ini", "").c_str(), 0666), 0);
     std::string error;
     try {
