@@ -106,8 +106,8 @@ Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena
     if (op == Arithmetic::Subtract) fail(Message::DateTimeSubtractedFromInterval);
     std::swap(left, right);
   }
-  // To add hours to '2024-01-05 10:00:00' isn't meant to make 12:00:00 of it.
-  if (type == SQL_TIME) left = convertUncut(left, type, arena);
+  // To add hours or days to '2024-01-05 10:00:00' isn't meant to make a time or a date of it.
+  left = convertUncut(left, type, arena);
   const SqlDateTime& start = *operandAs(left, type, arena).dateTime;
   return copyDateTime(arithtsm(start, type, *right.interval, op == Arithmetic::Subtract), type,
                       arena);
