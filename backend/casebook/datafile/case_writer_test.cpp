@@ -164,6 +164,12 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
       EXPECT_EQ(ERROR_OF(addNumbers(*late, {3})), 1201);
     }
     EXPECT_EQ(ERROR_OF(late->Close()), 1201);
+    const auto committed = newFile(path, {});
+    addVariable(*committed, "x");
+    committed->CommitDictionary();
+    committed->InsertVariable(0, DORV_Variable(0));
+    EXPECT_EQ(ERROR_OF(addNumbers(*committed, {3})), 1209);
+    EXPECT_EQ(ERROR_OF(committed->Close()), 1209);
     late->CharacterEncoding("windows-125");
     EXPECT_EQ(ERROR_OF(addNumbers(*late, {3})), 1204);
     const auto renamed = open();

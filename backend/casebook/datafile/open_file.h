@@ -36,6 +36,8 @@ class OpenFile {
   // Turns to a copy of the file, which is open for writing; `close` puts that in its place. If none
   // can be made, that fails with 1202, or without `insist` the writing stays in the file itself.
   void continueInCopy(bool insist);
+  // Whether it has been made anew, and not closed yet.
+  bool isNew() const { return isUnfinished_; }
   // Whether a failure of the writing would leave nothing half changed.
   bool isSafeToRewrite() const { return isUnfinished_ || enciphered_ || copy_; }
   // Ends the writing, or fails with 1202.

@@ -81,9 +81,15 @@ struct SystemFileDataSource::SystemFileImpl {
   // A source that has a file writes no other, whatever name it has been given since.
   void requireOwnName(const DORV_DataSource& source) const {
     const ExtNameStr& name = source.GetFileSpecExt();
-    if (!isNew && !name.Empty() && name.GetU8() != file.name.GetU8())
+    const auto isSame = [&](const std::string& other) {
+      return other == file.name.GetU8() || platform::FileStatus::of(other).isSameFile(
+                                               platform::FileStatus::of(file.name.GetU8()));
+    };
+    if (!isNew && !name.Empty() && !isSame(name.GetU8()))
       refuse(kNotAllowedNow, kOtherFileName, {file.name.GetGeneric(), name.GetGeneric()});
   }
+
+  bool isNewWithoutCases() const { return writer && writer->caseCount() == 0 && file.isNew(); }
 
   void repeatFailure() const {
     if (failure) std::rethrow_exception(failure);
@@ -335,7 +341,8 @@ SystemFileDataSource::~SystemFileDataSource() {
   }
   try {
     // Cases that were cut short by somebody's exception must not pass for whole ones.
-    if (std::uncaught_exceptions() > my_->exceptionsBefore)
+    if (std::uncaught_exceptions() > my_->exceptionsBefore ||
+        (refusedCase_ && my_->isNewWithoutCases()))
       my_->abandon();
     else if (my_->writer)
       my_->finish(*this);
@@ -442,7 +449,11 @@ void SystemFileDataSource::AddRow(const OBS* row) try {
 void SystemFileDataSource::Close() {
   // A result without cases must not leave an older one under its name. But one that has refused
   // them all is none.
-  if (my_->isNew && refusedCase_) std::rethrow_exception(refusedCase_);
+  if (refusedCase_ && my_->isNew) std::rethrow_exception(refusedCase_);
+  if (refusedCase_ && my_->isNewWithoutCases()) {
+    my_->abandon();
+    std::rethrow_exception(my_->failure = refusedCase_);
+  }
   if (my_->isNew && ColumnCount() > 0 && !GetFileSpecExt().Empty()) CommitDictionary();
   const bool hasNewCases = my_->writer.has_value();
   my_->finish(*this);
