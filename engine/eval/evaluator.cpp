@@ -25,8 +25,24 @@ Arithmetic operationOf(const SqlValExp& e) {
   return static_cast<Arithmetic>(static_cast<int>(e.type) - static_cast<int>(SqlExpType::kVal));
 }
 
+// A text that begins with a number is that number. But by 2024-01-05 + 7 nobody means 2031.
+void refuseDate(std::string_view text) {
+  constexpr std::string_view kForm = "0000-00-00";
+  const auto fits = [](char byte, char form) { return (byte == '-') == (form == '-'); };
+  if (text.size() < kForm.size() ||
+      !std::ranges::equal(text.substr(0, kForm.size()), kForm, fits) ||
+      dateTimeTypeOf(text) == SQL_TIME)
+    return;
+  addErrorWithState("22018", formatted("The text '%s' is a date, and no number. To add days, write "
+                                       "DATEADD(day, 7, ...), or cast it to DATE.",
+                                       text.substr(0, 30)));
+  throw Failure{};
+}
+
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
+  if (isNumber(type) && isText(value.type) && value.isLiteral() && !isWideText(value.type))
+    refuseDate(value.text());
   Value converted;
   const Conversion outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
