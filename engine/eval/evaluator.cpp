@@ -41,8 +41,9 @@ void refuseDate(std::string_view text) {
 
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
-  if (isNumber(type) && isText(value.type) && value.isLiteral() && !isWideText(value.type))
-    refuseDate(value.text());
+  if (isNumber(type) && isText(value.type) && value.isLiteral())
+    isWideText(value.type) ? refuseDate(platform::toUtf8(value.wideText()))
+                           : refuseDate(value.text());
   Value converted;
   const Conversion outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
