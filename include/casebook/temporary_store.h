@@ -39,8 +39,9 @@ class TempFileDataStore : public IndependentDataStore {
   // variables, and has afterwards the cases that were read.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
   // A pass over the parent's cases, for the caller to delete. The store's last `added` variables
-  // are new, and those before them are the parent's. A pass that is stopped early keeps its rows.
-  // While it lasts, another iterator is refused with error 1209.
+  // are new, and those before them are the parent's. A pass that is stopped early keeps its rows;
+  // but if an exception ends it, Close and every iterator give an error. While it lasts, another
+  // iterator is refused with error 1209.
   [[nodiscard]] ProcedureDataStorage* MakeIterator(unsigned added, OBS* area);
 
  private:

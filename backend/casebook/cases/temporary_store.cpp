@@ -218,6 +218,9 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
 
   ~ProcedureIterator() override {
     try {
+      // The cases up to somebody's exception must not pass for all.
+      if (!isAtEnd_ && std::uncaught_exceptions() > exceptionsBefore_)
+        refuse(kNotAllowedNow, kPassNotEnded, {});
       if (pending_) writeRow(row_.data());
       store_.Close();
     } catch (...) {
@@ -234,11 +237,15 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
   void InsertCase() override { writeRow(area_); }
 
  private:
-  int Next() override {
+  int Next() override try {
     if (pending_) writeRow(row_.data());
     pending_ = inner_ && inner_->NextCase();
+    isAtEnd_ = !pending_;
     if (pending_) std::copy_n(area_, parentCells_, row_.begin());
     return pending_;
+  } catch (...) {
+    store_.rows_->noteFailure();
+    throw;
   }
 
   void writeRow(const OBS* row) {
@@ -252,6 +259,8 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
   unsigned parentCells_ = 0;
   std::vector<OBS> row_;  // As it was read, with the added variables missing or blank.
   bool pending_ = false;  // row_ has a case that is not written yet.
+  bool isAtEnd_ = false;
+  const int exceptionsBefore_ = std::uncaught_exceptions();
   std::unique_ptr<DORV_InputCaseIterator> inner_;
 };
 

@@ -174,6 +174,16 @@ TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
     EXPECT_EQ(errorOf([&] { rowsOf(looking); }), 1209);
   }
   EXPECT_EQ(rowsOf(looking), (Rows{{"1"}, {"2"}, {"3"}}));
+
+  TempFileDataStore interrupted(&parent);
+  const auto readAndThrow = [&] {
+    const Cases cases(interrupted.MakeIterator(nullptr));
+    cases->NextCase();
+    throw std::runtime_error("the caller's");
+  };
+  EXPECT_THROW(readAndThrow(), std::runtime_error);
+  EXPECT_EQ(errorOf([&] { interrupted.Close(); }), 1209);
+  EXPECT_EQ(errorOf([&] { rowsOf(interrupted); }), 1209);
 }
 
 TEST(DataSource, NeverShowsAVariableTheCellsOfAnother) {

@@ -581,6 +581,33 @@ TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {
   }
 }
 
+TEST_F(Writing, AFailedSaveCostsTheStoreNoCases) {
+  const auto save = [&](const DORV_DataSource& source) {
+    return ERROR_OF(SaveSystemFile(path.c_str(), source, 1));
+  };
+  writeNumbers({0}, {1, 2, 3});
+  auto survey = open();
+  const TempFileDataStore store(survey.get()), shown(survey.get());
+  const CodePageDataSource view(shown, "UTF-8", nullptr);
+  for (const DORV_DataSource* source : std::initializer_list<const DORV_DataSource*>{&store, &view})
+    EXPECT_EQ(save(*source), 1201);
+  survey.reset();
+  for (const DORV_DataSource* source :
+       std::initializer_list<const DORV_DataSource*>{&store, &view}) {
+    EXPECT_EQ(save(*source), 0);
+    EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2, 3));
+  }
+
+  const std::string cut = folder.pathOf("cut.sav");
+  const std::string bytes = header() + variable("X") + kEnd + numbers<double>({1, 2}) + "\1\2\3";
+  platform::writeFile(cut, bytes);
+  const SystemFileDataSource damaged(cut, "", false);
+  TempFileDataStore copy(&damaged);
+  for (int again = 0; again < 2; ++again) EXPECT_EQ(save(copy), 1205);
+  EXPECT_EQ(ERROR_OF(copy.Close()), 1205);
+  EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2, 3));
+}
+
 TEST_F(Writing, CasesAreNeverAddedToAFileThatHasBeenReplaced) {
   writeNumbers({}, {1, 2});
   const auto file = open();

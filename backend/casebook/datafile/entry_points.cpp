@@ -59,6 +59,20 @@ DORV_InputCaseIterator* SaveFile::MakeIterator(OBS*) const {
   return nullptr;
 }
 
+namespace {
+
+// A store that has a parent keeps only what is read of it. If `cases` are filling one, it gets the
+// rest, too.
+void fillStores(const DORV_DataSource& source, DORV_InputCaseIterator& cases) try {
+  const DORV_DataSource* store = &source;
+  while (store && store->IsLoaded()) store = store->GetParentSource();
+  while (store && cases.NextCase()) continue;
+} catch (...) {
+  // The store has noted it.
+}
+
+}  // namespace
+
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress) {
   SaveSystemFile(name, source, compress, nullptr);
 }
@@ -69,13 +83,18 @@ void SaveSystemFile(const char* name, const DORV_DataSource& source, int compres
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
   REQUIRE(cases != nullptr);
   if (monitor) cases->SetErrorMonitor(monitor);
-  WholeDictionary::checkTexts(source);  // The copy doesn't know whether its encoding was chosen.
-  SystemFileDataSource file;
-  file.CopyDictionary(source);
-  file.SetCompression(compress != 0);
-  file.SetFileSpec(name);
-  file.CommitDictionary();
-  if (monitor && cutsLabels(source)) warn(monitor, kLabelsCut, {name});
-  for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) file.AddRow(row);
-  file.Close();
+  try {
+    WholeDictionary::checkTexts(source);  // The copy doesn't know whether its encoding was chosen.
+    SystemFileDataSource file;
+    file.CopyDictionary(source);
+    file.SetCompression(compress != 0);
+    file.SetFileSpec(name);
+    file.CommitDictionary();
+    if (monitor && cutsLabels(source)) warn(monitor, kLabelsCut, {name});
+    for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) file.AddRow(row);
+    file.Close();
+  } catch (...) {
+    fillStores(source, *cases);
+    throw;
+  }
 }

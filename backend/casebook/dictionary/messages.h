@@ -18,6 +18,7 @@ enum DictionaryMessage : long {
   kParentIsGone = 1295,
   kNumberForString = 1296,
   kTextInOtherEncoding = 1297,
+  kPassNotEnded = 1298,
   kChangedIntoUtf8 = 1701,
   kCasesChanged = 1702,
   kChangedIntoCodePage = 1711,
