@@ -17,7 +17,8 @@ class DORV_InputCaseIterator {
   DORV_InputCaseIterator& operator=(const DORV_InputCaseIterator&) = delete;
   virtual ~DORV_InputCaseIterator();
 
-  // Reads the next case and returns 1, or returns 0 at the end.
+  // Reads the next case and returns 1, or returns 0 at the end. Variables that were appended to a
+  // source with cases are missing or blank in each; only a pass keeps its own (data_store.h).
   int NextCase() { return Next(); }
   // Whether Seek can ever succeed.
   [[nodiscard]] virtual int IsSeekOK() = 0;

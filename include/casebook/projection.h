@@ -71,6 +71,8 @@ class PassThroughIter : public DORV_InputCaseIterator {
   OBS* area_;
   std::unique_ptr<DORV_InputCaseIterator> inner_;
   const OBS* innerArea_ = nullptr;
+  std::vector<OBS> appended_;  // what each case has at its end, beyond what is read
+  OBS* appendedArea_ = nullptr;
 };
 
 // `source` becomes the parent, and must outlive the projection.

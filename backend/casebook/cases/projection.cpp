@@ -93,6 +93,9 @@ PassThroughIter::PassThroughIter(const DORV_DataSource& source, OBS* area,
     REQUIRE(separateAreas || parent->GetObsAreaSize() <= source.GetObsAreaSize());
     if (!separateAreas) casebook::WholeDictionary::checkCases(source, *parent);
     inner_.reset(parent->MakeIterator(separateAreas ? nullptr : area_));
+    appended_ = casebook::WholeDictionary::appendedCells(
+        source, separateAreas ? 0 : parent->GetObsAreaSize());
+    appendedArea_ = area_ + source.GetObsAreaSize() - appended_.size();
   }
   if (inner_) innerArea_ = inner_->GetObsPointer(0);
 }
@@ -107,6 +110,7 @@ std::int64_t PassThroughIter::Tell() const { return inner_ ? inner_->Tell() : 0;
 
 int PassThroughIter::Next() {
   const int read = inner_ ? inner_->NextCase() : 0;
+  if (read) std::ranges::copy(appended_, appendedArea_);
   if (read && projector_) projector_->Copy(innerArea_, area_);
   return read;
 }

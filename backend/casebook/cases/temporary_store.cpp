@@ -147,6 +147,7 @@ class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
         file_(rows_.reader()),
         area_(GetObsPointer(0)) {
     REQUIRE(store.GetObsAreaSize() >= rows_.cellsPerRow());
+    appended_ = WholeDictionary::appendedCells(store, rows_.cellsPerRow());
   }
 
   int IsSeekOK() override { return 1; }
@@ -171,6 +172,7 @@ class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
       lastRowStart_ = file_.Tell();
       failUnless(ReadCompressed(file_, area_, rows_.cellsPerRow()));
     });
+    std::ranges::copy(appended_, area_ + rows_.cellsPerRow());
     fileRow_ = position_ = ++wanted_;
     return 1;
   }
@@ -189,6 +191,7 @@ class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
   const StoredRows& rows_;
   DORV_TempFile file_;
   OBS* area_;
+  std::vector<OBS> appended_;  // of the variables that the rows don't have
   std::int64_t position_ = 0;  // After the row that was read last.
   std::int64_t wanted_ = 0;
   std::int64_t fileRow_ = 0;  // The row at whose start the file stands.

@@ -227,6 +227,26 @@ TEST(DataSource, NeverShowsAVariableTheCellsOfAnother) {
   EXPECT_EQ(rowsOf(longer), (Rows{{"1", "2", "three", ".", "", "."}}));
 }
 
+TEST(DataSource, AppendedVariablesAreMissingInEachCase) {
+  Store store({{"a", 0}, {"text", 8}}, {{"1", "one"}, {"2", "two"}});
+  UTF8DataSource view(store, "windows-1252", nullptr);
+  DORV_CProjection listed(store, std::array{1U, 0U}.data(), 2);
+  DORV_CProjection moved(store, std::array{0, 1}.data());
+  for (DORV_DataSource* source :
+       std::initializer_list<DORV_DataSource*>{&view, &listed, &moved, &store}) {
+    SCOPED_TRACE(source->ColumnCount());
+    addColumns(*source, {{"flag", 0}, {"note", 12}});
+    std::vector<OBS> area(source->GetObsAreaSize());
+    const Cases cases(source->MakeIterator(area.data()));
+    while (cases->NextCase()) {
+      EXPECT_EQ(currentRow(*cases)[2], ".");
+      EXPECT_EQ(currentRow(*cases)[3], "");
+      cases->SetColumnValue(2, 1);
+      cases->SetColumnValue(3, "noted");
+    }
+  }
+}
+
 TEST(DataSource, MayReplaceAVariableAtItsPlace) {
   const Store parent({{"a", 0}, {"b", 0}, {"text", 8}}, {{"1", "2", "three"}});
   const Cases cases(parent.MakeIterator(nullptr));

@@ -44,6 +44,14 @@ void WholeDictionary::checkCases(const DORV_DataSource& source) {
     requireAll(data.parentPlaces, parent->pData->fDictionary, false);
 }
 
+std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
+  if (const std::vector<CasePlace>& places = source.pData->casePlaces; !places.empty())
+    known = std::max<unsigned>(known, places.back().end);
+  std::vector<OBS> cells(source.GetObsAreaSize());
+  source.InitCells(cells.data(), 0, source.ColumnCount());
+  return {cells.begin() + std::min<std::ptrdiff_t>(known, std::ssize(cells)), cells.end()};
+}
+
 const DORV_DataSource* WholeDictionary::parentOf(const DORV_DataSource& source) {
   const DORV_DataSource* const parent = source.GetParentSource();
   if (!parent && source.pData->parent) refuse(kNotAllowedNow, kParentIsGone, {});

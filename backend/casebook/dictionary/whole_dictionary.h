@@ -44,6 +44,10 @@ struct WholeDictionary {
   static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
   static void checkEachCase(DORV_DataSource& source, const DORV_DataSource& other);
 
+  // The end of each case: the cells, missing or blank, of the variables that were appended after
+  // the cases got their form. The first `known` cells belong to none.
+  static std::vector<OBS> appendedCells(const DORV_DataSource& source, unsigned known);
+
   // The source's parent, if it has one. Error 1209 if that has ended.
   static const DORV_DataSource* parentOf(const DORV_DataSource& source);
 
