@@ -256,6 +256,10 @@ TEST(DataSource, MayReplaceAVariableAtItsPlace) {
       [](DORV_DataSource& source) { source.GetVariable(1).SetID(LocallyUniqueID(1 << 20, 0)); },
       [](DORV_DataSource& source) { source.GetVariable(1) = DORV_Variable(0); },
       [](DORV_DataSource& source) {
+        source.DeleteVariables(2, 2);
+        source.MakeVariable(8).SetName("new");
+      },
+      [](DORV_DataSource& source) {
         for (int index = 0; index < 3; ++index) {
           source.GetVariable(index) = DORV_Variable(source.GetVariable(index).GetType());
           source.GetVariable(index).SetName(("v" + std::to_string(index)).c_str());
@@ -264,14 +268,17 @@ TEST(DataSource, MayReplaceAVariableAtItsPlace) {
   };
   for (const auto& change : changes) {
     SCOPED_TRACE(&change - changes);
-    TempFileDataStore filled(&parent), changed(&parent);
+    TempFileDataStore filled(&parent), changed(&parent), passed(&parent);
     filled.AddCase(cases->GetCase());
     change(filled);
     EXPECT_EQ(rowsOf(filled), rowsOf(parent));
-    if (&change == std::prev(std::end(changes))) continue;  // which makes it another origin
+    // But another source's cases don't come under new names.
     change(changed);
-    changed.AddCase(cases->GetCase());
-    EXPECT_EQ(rowsOf(changed), rowsOf(parent));
+    change(passed);
+    const int expected = namesOf(changed) == namesOf(parent) ? 0 : 1209;
+    EXPECT_EQ(errorOf([&] { changed.AddCase(cases->GetCase()); }), expected);
+    for (const DORV_DataSource* source : {&changed, &passed})
+      EXPECT_EQ(errorOf([&] { EXPECT_EQ(rowsOf(*source), rowsOf(parent)); }), expected);
   }
 }
 

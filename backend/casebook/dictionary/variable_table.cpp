@@ -95,8 +95,8 @@ bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
   return std::ranges::any_of(places, [&](const auto& each) { return find(each.variable) >= 0; });
 }
 
-int VariableTable::misplaced(const std::vector<CasePlace>& places, bool anyNames) const {
-  const bool compareNames = !anyNames && !sharesAnyOf(places);
+int VariableTable::misplaced(const std::vector<CasePlace>& places, Cases cases) const {
+  const bool compareNames = cases != Cases::kOwn && !sharesAnyOf(places);
   for (int position = 0; position < std::ssize(places); ++position) {
     const CasePlace& there = places[position];
     const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
@@ -109,7 +109,8 @@ int VariableTable::misplaced(const std::vector<CasePlace>& places, bool anyNames
       isRight =
           isRight && here && here->GetType() == there.type && sameName(here->GetName(), there.name);
     else if (!here || here->GetID() != there.variable)
-      isRight = isRight && find(there.variable) < 0;
+      isRight = isRight && find(there.variable) < 0 &&
+                (!here || cases != Cases::kOthers || sameName(here->GetName(), there.name));
     if (!isRight) return position;
   }
   return -1;

@@ -18,8 +18,9 @@ namespace {
 }
 
 // For cases that all lie so.
-void requireAll(const std::vector<CasePlace>& places, const VariableTable& table, bool anyNames) {
-  const int wrong = table.misplaced(places, anyNames);
+void requireAll(const std::vector<CasePlace>& places, const VariableTable& table,
+                VariableTable::Cases cases) {
+  const int wrong = table.misplaced(places, cases);
   if (wrong >= 0) refuseCases(places[wrong]);
   if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
 }
@@ -38,10 +39,11 @@ void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
 
 void WholeDictionary::checkCases(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  requireAll(data.casePlaces, data.fDictionary, !data.isBorrowed);
+  using enum VariableTable::Cases;
+  requireAll(data.casePlaces, data.fDictionary, data.isBorrowed ? kRelabelled : kOwn);
   if (data.parentPlaces.empty()) return;
   if (const DORV_DataSource* const parent = parentOf(source))
-    requireAll(data.parentPlaces, parent->pData->fDictionary, false);
+    requireAll(data.parentPlaces, parent->pData->fDictionary, kOthers);
 }
 
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
@@ -68,7 +70,8 @@ void WholeDictionary::checkEachCase(DORV_DataSource& source) {
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
   const DORV_DataSource::DictionaryRecord &data = *source.pData, &others = *other.pData;
   const std::vector<CasePlace> places = others.fDictionary.places();
-  if (const int wrong = data.fDictionary.misplaced(places, false); wrong >= 0)
+  if (const int wrong = data.fDictionary.misplaced(places, VariableTable::Cases::kOthers);
+      wrong >= 0)
     refuseCases(places[wrong]);
   const bool hasTexts = std::ranges::any_of(places, [](const auto& each) { return each.type > 0; });
   // Whoever chose an encoding for a copy of the texts has said that these are in it, too.
