@@ -108,6 +108,13 @@ TEST_F(Writing, ACallerMayNameTheEncodingButCannotFalsifyTheCount) {
     again = open(form);
     EXPECT_EQ(again->RowCount(), 3) << form;
     EXPECT_THAT(numbersOf(*again), ElementsAre(1, 2, 3)) << form;
+
+    again->CharacterEncoding("UTF-8");  // which the cases are not in
+    again->SetLabel("new");
+    EXPECT_EQ(ERROR_OF(again->Close()), 1209) << form;
+    again = open(form);
+    again->CopyDictionary(casebook::testing::Dictionary({{"x", 0}}));
+    EXPECT_EQ(ERROR_OF(again->Close()), 1209) << form;
   }
 }
 

@@ -91,6 +91,14 @@ struct SystemFileDataSource::SystemFileImpl {
 
   bool isNewWithoutCases() const { return writer && writer->caseCount() == 0 && file.isNew(); }
 
+  // The cases in the file stay as they are, whatever encoding has been named or copied since.
+  void requireOwnEncoding(const DORV_DataSource& source) const {
+    const std::string named = WholeDictionary::encodingInUse(source);
+    if (encodingInFile.empty() || named == encodingInFile) return;
+    if (!DORVMBqSameCodePage(encodingInFile, named))
+      refuse(kNotAllowedNow, kCasesInOtherEncoding, {encodingInFile, named});
+  }
+
   void repeatFailure() const {
     if (failure) std::rethrow_exception(failure);
   }
@@ -138,6 +146,7 @@ struct SystemFileDataSource::SystemFileImpl {
     if (listEntry && WholeDictionary::isForeign(source))
       refuse(kNotAllowedNow, kDictionaryInOtherEncoding,
              {file.name.GetGeneric(), WholeDictionary::encodingInUse(source)});
+    requireOwnEncoding(source);
     WholeDictionary::checkTexts(source);
     const bool hasOtherNames = listEntry && header.hadUnusableNames;
     if (hasOtherNames || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
@@ -149,7 +158,6 @@ struct SystemFileDataSource::SystemFileImpl {
   void put(const DORV_DataSource& source, NewDictionary changed) {
     replaceDictionary(file.plain(), header.cases, changed.bytes);
     header = std::move(changed.header);
-    encodingInFile.clear();
     shortNames.clear();
     saved = WholeDictionary::present(source);
   }
@@ -214,7 +222,7 @@ struct SystemFileDataSource::SystemFileImpl {
 
   SystemFileHeader header;
   PastDictionary saved;        // the dictionary as the file has it
-  std::string encodingInFile;  // if the caller has named another since
+  std::string encodingInFile;  // of its texts; empty while there is no file
   // By the file itself. The header's count is what the caller sees; reading corrects that, and
   // writing leaves it alone.
   std::int64_t announcedCases = kUnknownCount;
@@ -322,6 +330,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   my_->isNew = false;
   WholeDictionary::setEncoding(*this,
                                IsCompatibleEncoding() ? activeEncodingName() : CharacterEncoding());
+  my_->encodingInFile = WholeDictionary::encodingInUse(*this);
   WholeDictionary::fixCases(*this);
   SetDirty(false);
   my_->saved = WholeDictionary::present(*this);
@@ -414,6 +423,7 @@ void SystemFileDataSource::CommitDictionary() {
     throw;
   }
   my_->isNew = false;
+  my_->encodingInFile = header.encoding;
   my_->writing([&] {
     my_->saved = WholeDictionary::present(*this);
     WholeDictionary::fixCases(*this);
@@ -435,9 +445,7 @@ void SystemFileDataSource::AddRow(const OBS* row) try {
   refuseUnless(cells > 0 && GetObsAreaSize() == cells);
   WholeDictionary::checkEachCase(*this);
   if (!my_->writer) {
-    const std::string& ofFile = my_->encodingInFile;
-    if (!ofFile.empty() && !DORVMBqSameCodePage(ofFile, CharacterEncoding()))
-      refuse(kNotAllowedNow, kCasesInOtherEncoding, {CharacterEncoding(), ofFile});
+    my_->requireOwnEncoding(*this);
     my_->StartAppend();
   }
   my_->writing([&] { my_->writer->WriteCase(row); });
@@ -490,7 +498,6 @@ bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empt
 
 void SystemFileDataSource::CharacterEncoding(const std::string& name) {
   refuseUnless(!my_->writer);
-  if (!my_->isNew && my_->encodingInFile.empty()) my_->encodingInFile = CharacterEncoding();
   my_->header.encoding = name;
   WholeDictionary::setEncoding(*this, name, /*isChosen=*/true);
 }
