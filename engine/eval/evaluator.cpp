@@ -25,7 +25,7 @@ Arithmetic operationOf(const SqlValExp& e) {
   return static_cast<Arithmetic>(static_cast<int>(e.type) - static_cast<int>(SqlExpType::kVal));
 }
 
-// A text that begins with a number is that number. But by 2024-01-05 + 7 nobody means 2031.
+// By 2024-01-05 + 7 nobody means 2031.
 void refuseDate(std::string_view text) {
   constexpr std::string_view kForm = "0000-00-00";
   const auto fits = [](char byte, char form) { return (byte == '-') == (form == '-'); };
@@ -39,13 +39,23 @@ void refuseDate(std::string_view text) {
   throw Failure{};
 }
 
+// A text must be all of the number that it is taken for: beside an INTEGER, 19.99 isn't 19.
+Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& result) {
+  const Conversion outcome = convertForStoring(value, type, arena, result);
+  Value uncut;
+  const bool isCut = outcome == Conversion::Done && isText(value.type) && isInteger(type) &&
+                     convertForStoring(value, SQL_DOUBLE, arena, uncut) == Conversion::Done &&
+                     std::trunc(uncut.floating()) != uncut.floating();
+  return isCut ? Conversion::NotANumber : outcome;
+}
+
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
   if (isNumber(type) && isText(value.type) && value.isLiteral())
     isWideText(value.type) ? refuseDate(platform::toUtf8(value.wideText()))
                            : refuseDate(value.text());
   Value converted;
-  const Conversion outcome = convertValue(flatten(value, arena), type, arena, converted);
+  const Conversion outcome = convertWhole(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type);
   recordCause(outcome);
@@ -299,12 +309,9 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
     const Value* known = mayBeCut ? nullptr : constantAs(chosen, type);
     return known ? *known : flatten(convertUncut(value, type, scratch_), scratch_);
   }
-  Value number, uncut;
-  const Conversion outcome = convertForStoring(value, type, scratch_, number);
-  const bool isCut = outcome == Conversion::Done && isInteger(type) &&
-                     convertForStoring(value, SQL_DOUBLE, scratch_, uncut) == Conversion::Done &&
-                     std::trunc(uncut.floating()) != uncut.floating();
-  if (outcome == Conversion::Done && !isCut) return number;
+  Value number;
+  const Conversion outcome = convertWhole(value, type, scratch_, number);
+  if (outcome == Conversion::Done) return number;
   if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
   throw Failure{};
 }
