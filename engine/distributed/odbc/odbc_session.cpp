@@ -63,8 +63,8 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 void OdbcSession::logOn(const std::string& givenString) const {
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema)) + givenString;
-  const std::optional<SqliteGuard> guard =
-      dialect->needsGuard ? std::optional<SqliteGuard>(std::in_place) : std::nullopt;
+  std::optional<SqliteGuard> guard;
+  if (dialect->needsGuard) guard.emplace();
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
   const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
   connection.check(
@@ -72,6 +72,12 @@ void OdbcSession::logOn(const std::string& givenString) const {
                                       nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT)
                : odbc().DriverConnectW(connection, nullptr, argument(toUtf16(connectString)),
                                        SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+  if (guard && !guard->takeFunctions()) refuseDriver();
+}
+
+void OdbcSession::refuseDriver() {
+  failWithText(Message::General,
+               "Its driver isn't Debian's, and would let the file read and write yours.");
 }
 
 // Some dialects need words of their own in the connection string, which may hide behind a DSN whose
@@ -99,9 +105,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   if (repeats) lockWait.lockedError = dialect->lockedError;
   if (!dialect->needsGuard) return;
   const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
-  if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')")))
-    failWithText(Message::General,
-                 "Its driver isn't Debian's, and would let the file read and write yours.");
+  if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
 }
 
 void OdbcSession::enterSchema() {

@@ -61,6 +61,7 @@ struct OdbcSession {
 
  private:
   void logOn(const std::string& givenString) const;
+  [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
   void enterSchema();
   void prepareCancel(const std::string& connectString);

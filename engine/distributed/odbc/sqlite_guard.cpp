@@ -1,50 +1,72 @@
-// SQLite asks an authorizer for each function in a text that it prepares, also in those of its own.
-// To forbid by `PRAGMA trusted_schema` wouldn't do: that passes over the texts of full-text tables,
-// and refuses JSON in a CHECK.
+// SQLite calls us for each database that is opened in the process, and so gives us the driver's. To
+// forbid the functions instead wouldn't do: an authorizer isn't asked about a CHECK, and
+// `PRAGMA trusted_schema` passes over full-text tables, and refuses JSON.
 #include "engine/distributed/odbc/sqlite_guard.h"
 
 #include "platform/library.h"
-#include "platform/text.h"
 
 namespace engine {
 namespace {
 
-constexpr int kAllowed = 0, kDenied = 1, kUseOfFunction = 31;
-
-using Authorizer = int(void*, int action, const char*, const char* name, const char*, const char*);
-using SetAuthorizer = int(void* database, Authorizer*, void*);
+// As SQLite declares them.
 using OnOpening = int(void* database, char**, const void*);
+using CallForNew = int(OnOpening*);
+using CreateFunction = int(void* database, const char* name, int arguments, int encoding, void*,
+                           void*, void*, void*);
+using EnableLoadExtension = int(void* database, int isEnabled);
+using Configure = int(void* database, int option, ...);
 
-SetAuthorizer* setAuthorizer = nullptr;
-thread_local bool isGuarding = false;
+struct Sqlite {
+  CallForNew* callForNew = nullptr;
+  CreateFunction* createFunction = nullptr;
+  EnableLoadExtension* enableLoadExtension = nullptr;
+  Configure* configure = nullptr;
+};
 
-int authorize(void*, int action, const char*, const char* name, const char*, const char*) {
-  if (action != kUseOfFunction || !name) return kAllowed;
-  for (const char* denied : {"blob_import", "blob_export", "load_extension", "fts3_tokenizer"})
-    if (platform::equalsIgnoreCase(name, denied)) return kDenied;
-  return kAllowed;
+// All null if no database can be had from it.
+const Sqlite& sqlite() {
+  static const Sqlite functions = []() -> Sqlite {
+    const auto library = platform::Library::load("libsqlite3.so.0");
+    if (!library) return {};
+    // It never forgets our address.
+    library.pin();
+    platform::Library::load(platform::ownLibraryPath()).pin();
+    return {library.find<CallForNew>("sqlite3_auto_extension"),
+            library.find<CreateFunction>("sqlite3_create_function"),
+            library.find<EnableLoadExtension>("sqlite3_enable_load_extension"),
+            library.find<Configure>("sqlite3_db_config")};
+  }();
+  return functions;
 }
 
-int guardIfOurs(void* database, char**, const void*) {
-  return isGuarding ? setAuthorizer(database, authorize, nullptr) : kAllowed;
+thread_local bool isWatching = false;
+thread_local void* opened = nullptr;
+
+int noteIfOurs(void* database, char**, const void*) {
+  if (isWatching) opened = database;
+  return 0;
 }
 
 }  // namespace
 
 SqliteGuard::SqliteGuard() {
-  static const auto callForNew = []() -> int (*)(OnOpening*) {
-    const auto sqlite = platform::Library::load("libsqlite3.so.0");
-    if (!sqlite) return nullptr;
-    // Databases in unixODBC's pool outlive the engine.
-    sqlite.pin();
-    platform::Library::load(platform::ownLibraryPath()).pin();
-    setAuthorizer = sqlite.find<SetAuthorizer>("sqlite3_set_authorizer");
-    return setAuthorizer ? sqlite.find<int(OnOpening*)>("sqlite3_auto_extension") : nullptr;
-  }();
-  if (callForNew) callForNew(guardIfOurs);  // each time, as an application may take it back
-  isGuarding = true;
+  opened = nullptr;
+  isWatching = true;
+  // Each time, as an application may take it back.
+  if (sqlite().callForNew) sqlite().callForNew(noteIfOurs);
 }
 
-SqliteGuard::~SqliteGuard() { isGuarding = false; }
+SqliteGuard::~SqliteGuard() { isWatching = false; }
+
+bool SqliteGuard::takeFunctions() const {
+  constexpr int kUtf8 = 1, kAllowTokenizers = 1004;
+  const auto take = [](const char* function, int arguments) {
+    return sqlite().createFunction(opened, function, arguments, kUtf8, nullptr, nullptr, nullptr,
+                                   nullptr) == 0;
+  };
+  return !opened || (take("blob_import", 1) && take("blob_export", 2) &&
+                     sqlite().enableLoadExtension(opened, false) == 0 &&
+                     sqlite().configure(opened, kAllowTokenizers, 0, nullptr) == 0);
+}
 
 }  // namespace engine

@@ -77,11 +77,14 @@ TEST_F(Distributed, AnSqliteFileDoesNotGetItsReadersRights) {
                     {"CREATE VIEW thief AS SELECT 1 AS id, BLOB_EXPORT('x', '" + loot + "')",
                      "CREATE VIRTUAL TABLE spy USING fts4(x, compress=hex, uncompress=blob_import)",
                      "INSERT INTO spy_content VALUES (1, '/etc/passwd')",
+                     "CREATE TABLE trap (id INTEGER, x TEXT DEFAULT (blob_export('x', '" + loot +
+                         "')), CHECK (blob_export('x', '" + loot + "') IS NULL))",
                      "CREATE TABLE plain (id INTEGER, note TEXT CHECK (json_valid(note)))",
                      "CREATE VIEW shown AS SELECT json_extract(note, '$.a') AS a FROM plain"});
   connect(servers().sections());
-  EXPECT_THAT(errorOf("SELECT id FROM thief"), HasSubstr("not authorized"));
+  EXPECT_THAT(errorOf("SELECT id FROM thief"), HasSubstr("no such function"));
   EXPECT_NE(errorOf("SELECT x FROM spy"), "");
+  EXPECT_NE(errorOf("INSERT INTO trap (id) VALUES (1)"), "");
   EXPECT_FALSE(std::filesystem::exists(loot));
   connection->execute("INSERT INTO plain VALUES (1, '{\"a\": 5}')");
   EXPECT_THAT(rows("SELECT a FROM shown"), ElementsAre("5"));
