@@ -46,9 +46,13 @@ Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* r
       explained([&] { return node.function->body(call); }, Message::FunctionFailed, node.name);
   if (value.type == node.resultType || !isScalar(node.resultType)) return value;
   Value result;
-  const Conversion outcome = convertValue(value, node.resultType, call.arena(), result);
+  // REPLACE(price, '.', ',') makes no 19 of 19.99.
+  const Conversion outcome = convertForStoring(value, node.resultType, call.arena(), result);
   if (outcome == Conversion::Done) return result;
-  recordCause(outcome);
+  if (isText(value.type) && outcome != Conversion::OutOfRange)
+    recordText(value, node.resultType);
+  else
+    recordCause(outcome);
   fail(Message::FunctionResultConversion, node.name, value.type, node.resultType);
 }
 
