@@ -38,8 +38,8 @@ std::vector<std::u16string> membersOf(std::u16string_view text) {
       if (depth > 0 || start == text.npos) return {};
       members.emplace_back(text.substr(start, at - start));
       start = end;
-    } else if (depth == 0 && (word == u"order" || word == u"limit")) {
-      text = text.substr(0, at);  // it is for all of them
+    } else if (text[at] == ';' || (depth == 0 && (word == u"order" || word == u"limit"))) {
+      text = text.substr(0, at);  // it is for all of them, and SQLite reads nothing behind a ;
     } else if (depth == 0 &&
                (start == text.npos
                     ? word == u"as"
