@@ -30,7 +30,7 @@ class IndependentDataStore : public DORV_DataSource {
   virtual void CommitDictionary() {}
 
  protected:
-  std::exception_ptr refusedCase_;  // why the last case that was refused wasn't added
+  std::exception_ptr refusedCase_;  // why cases that were to be added are not there
 };
 
 // An iterator that writes what it reads into a store, with values that its caller adds or changes.

@@ -157,11 +157,11 @@ class SaveFile : public SystemFileDataSource {
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
 };
 
-// Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0. The
-// monitor gets a warning if `source` is a view in another encoding, or stands on one, and a text
-// has lost something on its way into that (encoding_views.h), if a label is too long for a file,
-// and with the number 1205 if `source` is a file that has lost cases. Without a monitor nobody is
-// told. If this fails, `source` still has all its cases.
+// Writes the dictionary and all cases of `source`, without a password, and in byte codes unless
+// `compress` is 0. The monitor gets a warning if `source` is a view in another encoding, or stands
+// on one, and a text has lost something on its way into that (encoding_views.h), if a label is too
+// long for a file, and with the number 1205 if `source` is a file that has lost cases. Without a
+// monitor nobody is told. If this fails, `source` still has all its cases.
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress);
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress,
                     ErrorMonitor* monitor);

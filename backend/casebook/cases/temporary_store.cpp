@@ -211,7 +211,7 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
     if (const DORV_DataSource* parent = WholeDictionary::parentOf(store)) {
       WholeDictionary::checkCases(store, *parent);
       if (parent->GetObsAreaSize() > row_.size())
-        ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+        WholeDictionary::refuseCasesOf(*parent, store.ColumnCount());
       parentCells_ = parent->GetObsAreaSize();
       inner_.reset(parent->MakeIterator(area_));
       SetParent(inner_.get());
@@ -281,6 +281,7 @@ void TempFileDataStore::AddRow(const OBS* row) {
 }
 
 void TempFileDataStore::Close() {
+  if (rows_->count() == 0 && refusedCase_) std::rethrow_exception(refusedCase_);
   if (!rows_->isClosed()) SetTimestamp();
   rows_->close();
   SetParentSource(nullptr);
@@ -290,8 +291,8 @@ bool TempFileDataStore::IsLoaded() const { return rows_->isClosed(); }
 
 std::int64_t TempFileDataStore::RowCount() const { return rows_->count(); }
 
-DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
-  // To its reader a store is constant, even though the first reading may have to finish it.
+// To its reader a store is constant, even though the first reading may have to finish it.
+DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const try {
   auto& store = const_cast<TempFileDataStore&>(*this);
   if ((rows_->count() == 0 || rows_->isInPass()) && WholeDictionary::parentOf(*this))
     return store.MakeIterator(0, area);
@@ -299,10 +300,20 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
   if (!rows_->isClosed()) store.Close();
   WholeDictionary::checkCases(*this);
   return new Iterator(*this, area);
+} catch (...) {
+  const_cast<TempFileDataStore&>(*this).refusedCase_ = std::current_exception();
+  throw;
 }
 
 ProcedureDataStorage* TempFileDataStore::MakeIterator(unsigned added, OBS* area) {
   REQUIRE(added <= ColumnCount());
   rows_->checkWhole();
-  return new ProcedureIterator(*this, area);
+  try {
+    auto pass = std::make_unique<ProcedureIterator>(*this, area);
+    refusedCase_ = nullptr;
+    return pass.release();
+  } catch (...) {
+    refusedCase_ = std::current_exception();
+    throw;
+  }
 }

@@ -181,6 +181,11 @@ TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
     cases->NextCase();
     throw std::runtime_error("the caller's");
   };
+  TempFileDataStore refused(&parent);
+  refused.DeleteVariables(0, 0);
+  EXPECT_EQ(errorOf([&] { rowsOf(refused); }), 1209);
+  EXPECT_EQ(errorOf([&] { refused.Close(); }), 1209);
+
   EXPECT_THROW(readAndThrow(), std::runtime_error);
   EXPECT_EQ(errorOf([&] { interrupted.Close(); }), 1209);
   EXPECT_EQ(errorOf([&] { rowsOf(interrupted); }), 1209);

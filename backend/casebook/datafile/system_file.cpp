@@ -382,8 +382,9 @@ DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
   my_->finish(*this);
   if (!my_->file.isOpen()) my_->file.openAgain("rb");
   my_->requireUnchanged();
-  refuseUnless(GetObsAreaSize() == my_->header.cases.areaCells);
   WholeDictionary::checkCases(*this);
+  if (GetObsAreaSize() != my_->header.cases.areaCells)
+    WholeDictionary::refuseCasesOf(*this, my_->saved.variables.size());
   return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });
 }
 

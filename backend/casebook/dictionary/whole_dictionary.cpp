@@ -46,6 +46,13 @@ void WholeDictionary::checkCases(const DORV_DataSource& source) {
     requireAll(data.parentPlaces, parent->pData->fDictionary, kOthers);
 }
 
+void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned place) {
+  const VariableTable& table = source.pData->fDictionary;
+  if (std::cmp_greater_equal(place, table.size()))
+    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+  refuse(kNotAllowedNow, kCasesOfOtherVariables, {table[place].GetName()});
+}
+
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
   if (const std::vector<CasePlace>& places = source.pData->casePlaces; !places.empty())
     known = std::max<unsigned>(known, places.back().end);

@@ -44,6 +44,9 @@ struct WholeDictionary {
   static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
   static void checkEachCase(DORV_DataSource& source, const DORV_DataSource& other);
 
+  // Raises the same error, which names the variable at this place.
+  [[noreturn]] static void refuseCasesOf(const DORV_DataSource& source, unsigned place);
+
   // The end of each case: the cells, missing or blank, of the variables that were appended after
   // the cases got their form. The first `known` cells belong to none.
   static std::vector<OBS> appendedCells(const DORV_DataSource& source, unsigned known);
