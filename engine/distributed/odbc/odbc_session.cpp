@@ -76,8 +76,9 @@ void OdbcSession::logOn(const std::string& givenString) const {
 }
 
 void OdbcSession::refuseDriver() {
-  failWithText(Message::General,
-               "Its driver isn't Debian's, and would let the file read and write yours.");
+  failWithText(
+      Message::General,
+      "Its driver or its SQLite isn't Debian's, and would let the file read and write yours.");
 }
 
 // Some dialects need words of their own in the connection string, which may hide behind a DSN whose

@@ -14,16 +14,14 @@ using CallForNew = int(OnOpening*);
 using CreateFunction = int(void* database, const char* name, int arguments, int encoding, void*,
                            void*, void*, void*);
 using EnableLoadExtension = int(void* database, int isEnabled);
-using Configure = int(void* database, int option, ...);
 
 struct Sqlite {
   CallForNew* callForNew = nullptr;
   CreateFunction* createFunction = nullptr;
   EnableLoadExtension* enableLoadExtension = nullptr;
-  Configure* configure = nullptr;
 };
 
-// All null if no database can be had from it.
+// All null if there is none, so that it calls for no database.
 const Sqlite& sqlite() {
   static const Sqlite functions = []() -> Sqlite {
     const auto library = platform::Library::load("libsqlite3.so.0");
@@ -33,8 +31,7 @@ const Sqlite& sqlite() {
     platform::Library::load(platform::ownLibraryPath()).pin();
     return {library.find<CallForNew>("sqlite3_auto_extension"),
             library.find<CreateFunction>("sqlite3_create_function"),
-            library.find<EnableLoadExtension>("sqlite3_enable_load_extension"),
-            library.find<Configure>("sqlite3_db_config")};
+            library.find<EnableLoadExtension>("sqlite3_enable_load_extension")};
   }();
   return functions;
 }
@@ -59,14 +56,15 @@ SqliteGuard::SqliteGuard() {
 SqliteGuard::~SqliteGuard() { isWatching = false; }
 
 bool SqliteGuard::takeFunctions() const {
-  constexpr int kUtf8 = 1, kAllowTokenizers = 1004;
+  constexpr int kUtf8 = 1;
   const auto take = [](const char* function, int arguments) {
     return sqlite().createFunction(opened, function, arguments, kUtf8, nullptr, nullptr, nullptr,
                                    nullptr) == 0;
   };
-  return !opened || (take("blob_import", 1) && take("blob_export", 2) &&
-                     sqlite().enableLoadExtension(opened, false) == 0 &&
-                     sqlite().configure(opened, kAllowTokenizers, 0, nullptr) == 0);
+  // A tokenizer is named by an address in memory.
+  return !opened ||
+         (take("blob_import", 1) && take("blob_export", 2) && take("fts3_tokenizer", 1) &&
+          take("fts3_tokenizer", 2) && sqlite().enableLoadExtension(opened, false) == 0);
 }
 
 }  // namespace engine
