@@ -43,7 +43,10 @@ void refuseDate(std::string_view text) {
 Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& result) {
   const Conversion outcome = convertForStoring(value, type, arena, result);
   Value uncut;
-  const bool isCut = outcome == Conversion::Done && isText(value.type) && isInteger(type) &&
+  const bool mayBeCut =
+      isInteger(type) && isText(value.type) &&
+      (isWideText(value.type) || value.text().find_first_of(".eE") != value.text().npos);
+  const bool isCut = outcome == Conversion::Done && mayBeCut &&
                      convertForStoring(value, SQL_DOUBLE, arena, uncut) == Conversion::Done &&
                      std::trunc(uncut.floating()) != uncut.floating();
   return isCut ? Conversion::NotANumber : outcome;
@@ -55,7 +58,10 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
     isWideText(value.type) ? refuseDate(platform::toUtf8(value.wideText()))
                            : refuseDate(value.text());
   Value converted;
-  const Conversion outcome = convertWhole(flatten(value, arena), type, arena, converted);
+  Conversion outcome = convertWhole(flatten(value, arena), type, arena, converted);
+  // An empty one is 0.
+  if (outcome == Conversion::NotANumber && platform::trim(displayText(value)).empty())
+    outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type);
   recordCause(outcome);
@@ -217,7 +223,10 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   if (known.converted.isEmpty()) {
     Value converted;
     const Value value = asWritten(expression, known.value, type, scratch_);
-    if (convertValue(value, type, scratch_, converted) != Conversion::Done) return nullptr;
+    const bool isNumberText = isText(value.type) && isNumber(type);
+    if ((isNumberText ? convertWhole : convertValue)(value, type, scratch_, converted) !=
+        Conversion::Done)
+      return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
   return known.converted.type == type ? &known.converted : nullptr;

@@ -46,8 +46,11 @@ Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* r
       explained([&] { return node.function->body(call); }, Message::FunctionFailed, node.name);
   if (value.type == node.resultType || !isScalar(node.resultType)) return value;
   Value result;
-  // REPLACE(price, '.', ',') makes no 19 of 19.99.
-  const Conversion outcome = convertForStoring(value, node.resultType, call.arena(), result);
+  // REPLACE(price, '.', ',') makes no 19 of 19.99. But LEFT(balance, 1) may be a mere sign.
+  Conversion outcome = convertForStoring(value, node.resultType, call.arena(), result);
+  if (outcome == Conversion::NotANumber &&
+      displayText(value).find_first_of("0123456789") == std::string::npos)
+    outcome = convertValue(value, node.resultType, call.arena(), result);
   if (outcome == Conversion::Done) return result;
   if (isText(value.type) && outcome != Conversion::OutOfRange)
     recordText(value, node.resultType);
