@@ -44,7 +44,7 @@ bool assume(const Account& account) {
 // Whether another of the machine's own accounts has the group as its first one. The group's list of
 // members lacks such ones.
 bool isFirstGroupOfOthers(gid_t group, uid_t user) {
-  const std::unique_ptr<FILE, decltype(&fclose)> file(fopen("/etc/passwd", "re"), fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen("/etc/passwd", "re"), fclose);
   passwd entry, *found = nullptr;
   std::vector<char> texts(1 << 16);
   while (file && fgetpwent_r(file.get(), &entry, texts.data(), texts.size(), &found) == 0) {
