@@ -308,6 +308,7 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const try {
 ProcedureDataStorage* TempFileDataStore::MakeIterator(unsigned added, OBS* area) {
   REQUIRE(added <= ColumnCount());
   rows_->checkWhole();
+  if (rows_->count() > 0 || rows_->isClosed()) refuse(kNotAllowedNow, kStoreIsFilled, {});
   try {
     auto pass = std::make_unique<ProcedureIterator>(*this, area);
     refusedCase_ = nullptr;

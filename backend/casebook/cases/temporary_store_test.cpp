@@ -181,6 +181,11 @@ TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
     cases->NextCase();
     throw std::runtime_error("the caller's");
   };
+  // A pass reads the parent's cases, so it can't change those of the store.
+  EXPECT_EQ(
+      errorOf([&] { std::unique_ptr<ProcedureDataStorage>(looking.MakeIterator(0u, nullptr)); }),
+      1209);
+
   TempFileDataStore refused(&parent);
   refused.DeleteVariables(0, 0);
   EXPECT_EQ(errorOf([&] { rowsOf(refused); }), 1209);

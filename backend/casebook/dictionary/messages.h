@@ -19,6 +19,7 @@ enum DictionaryMessage : long {
   kNumberForString = 1296,
   kTextInOtherEncoding = 1297,
   kPassNotEnded = 1298,
+  kStoreIsFilled = 1299,
   kChangedIntoUtf8 = 1701,
   kCasesChanged = 1702,
   kChangedIntoCodePage = 1711,
