@@ -110,7 +110,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         // MariaDB refuses to compare columns of two collations.
         if (!group_.target.nameMoreCollations()) {
           currentErrors().at(errors).text +=
-              " (With CAST(... AS VARCHAR(200)) around one side, the engine compares them.)";
+              " (With CAST(... AS VARCHAR) around one side, the engine compares them.)";
           throw;
         }
         // What is written now may be too long for as many rows.

@@ -146,7 +146,7 @@ void refuseTextsBesideNumbers(DistributedConnection& connection,
     const char* hint = number.empty() ? " Find missing ones with IS NULL." : "";
     // A script that runs each day meets days without an 'n/a'.
     if (!number.empty() && takesAnything(*column))
-      hint = " It holds no texts now. Its CAST to VARCHAR(100) can be compared with any.";
+      hint = " It holds no texts now. Its CAST to VARCHAR can be compared with any.";
     addErrorWithState("22018",
                       formatted("'%s' is not a number. Column:%ls.%s", text, column->name, hint));
     throw Failure{};

@@ -261,7 +261,7 @@ void refuseLooseText(const SqlValExp& exp) {
       "HYC00", formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
                          "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
                          "with WHERE %ls < 1E99 %s, which only numbers meet. For texts use "
-                         "CAST(%ls AS VARCHAR(100)).",
+                         "CAST(%ls AS VARCHAR).",
                          name, name, name, place, name));
   throw Failure{};
 }
@@ -294,7 +294,7 @@ void refuseTextOfNumber(const Value& value) {
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
                               "BIGINT for a long key. To go on where an ORDER BY has stopped, "
-                              "write CAST(column AS VARCHAR(100)) > '%s'.",
+                              "write CAST(column AS VARCHAR) > '%s'.",
                               text, text));
   throw Failure{};
 }

@@ -70,6 +70,11 @@ class Call {
   Call* outerServed_ = nullptr;
 };
 
+// The units that the first `count` characters of a text take. No cut leaves half an emoji, at which
+// Python would fail: its two units stay together.
+size_t unitsOf(std::string_view text, int64_t count);
+size_t unitsOf(std::u16string_view text, int64_t count);
+
 // The built-in functions, by family.
 std::span<const SqlScalarDesc> stringFunctions(), numericFunctions(), dateFunctions(),
     generalFunctions();

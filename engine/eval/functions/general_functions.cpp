@@ -66,15 +66,27 @@ Value convertToType(Call& call) {
   return cast<Message::ConvertInput>(call);
 }
 
-// A stated scale cuts at once, so that later steps see the digits that will be shown. Digits before
-// the point are never cut.
-Value castToScale(Call& call) {
+// The first `size` characters of a text, or bytes.
+Value cutTo(int size, const Value& value, Arena& arena) {
+  const Value whole = flatten(value, arena);
+  const auto start = [&](auto text, size_t units) {
+    return units < text.size() ? copyText(text.substr(0, units), whole.type, arena) : whole;
+  };
+  if (isWideText(whole.type)) return start(whole.wideText(), unitsOf(whole.wideText(), size));
+  return start(whole.text(), isText(whole.type) ? unitsOf(whole.text(), size) : size);
+}
+
+// A stated size or scale cuts at once, so that GROUP BY and all later steps see what will be shown.
+// Digits before a number's point are never cut.
+Value castToSize(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
         call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
-  const int scale = call.node().scale;
+  const int size = call.node().precision, scale = call.node().scale;
+  if (size != kNotSet && !value.isNull() && (isText(value.type) || isBinary(value.type)))
+    return cutTo(size, value, call.arena());
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
-  if (!fitsDecimal(value.text(), call.node().precision, scale)) failOutOfRange();
+  if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   if (scale < 0) return value;
   return Decimal::parse(value.text())
       .rounded(scale, Rounding::TowardZero)
@@ -148,7 +160,7 @@ constexpr SqlScalarDesc kGeneralFunctions[] = {
     {"NVL", ifNull, kTypeOfFirst, 2},
     {"ISNULL", ifNull, kTypeOfFirst, 2},
     {"CONVERT", convertToType, kTypeOfFirst, 2},
-    {"CAST", castToScale, SQL_VARCHAR, 1},
+    {"CAST", castToSize, SQL_VARCHAR, 1},
     {"lf_sql_datetime_sub", null, SQL_SMALLINT, 0},
     {"lf_num_prec_radix", radix, SQL_INTEGER, 1, "lf_num_prec_radix"},
     {"lf_interval_precision", null, SQL_SMALLINT, 0},

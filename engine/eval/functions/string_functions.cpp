@@ -8,11 +8,7 @@
 #include "platform/text_search.h"
 
 namespace engine {
-namespace {
 
-// The characters of a text, and the units that its first `count` characters take. No cut leaves
-// half an emoji, at which Python would fail: its two units stay together.
-int64_t lengthOf(std::u16string_view text) { return text.size(); }
 size_t unitsOf(std::u16string_view text, int64_t count) {
   const size_t units = std::clamp<int64_t>(count, 0, text.size());
   const bool splits = units > 0 && units < text.size() &&
@@ -20,18 +16,23 @@ size_t unitsOf(std::u16string_view text, int64_t count) {
                       platform::isTrailSurrogate(text[units]);
   return units + splits;
 }
-int64_t lengthOf(std::string_view text) {
-  size_t position = platform::asciiLength(text);
-  int64_t count = position;
-  for (; position < text.size(); ++count) platform::nextCharacter(text, position);
-  return count;
-}
 size_t unitsOf(std::string_view text, int64_t count) {
   if (count <= 0) return 0;
   size_t position = platform::asciiLength(text.substr(0, count));
   for (count -= position; count > 0 && position < text.size(); --count)
     platform::nextCharacter(text, position);
   return position;
+}
+
+namespace {
+
+// The characters of a text.
+int64_t lengthOf(std::u16string_view text) { return text.size(); }
+int64_t lengthOf(std::string_view text) {
+  size_t position = platform::asciiLength(text);
+  int64_t count = position;
+  for (; position < text.size(); ++count) platform::nextCharacter(text, position);
+  return count;
 }
 
 // Making so long a text takes a while, and the next row, which asks whether to stop, may be

@@ -257,8 +257,7 @@ TEST_F(Distributed, ColumnsThatMariaDbRefusesToCompareAreComparedHere) {
   connect(servers().sections());
   EXPECT_THAT(errorOf("SELECT a.s FROM a, b WHERE a.s = b.s"),
               AllOf(HasSubstr("Illegal mix"), HasSubstr("With CAST(")));
-  EXPECT_THAT(rows("SELECT a.s FROM a, b WHERE CAST(a.s AS VARCHAR(200)) = b.s"),
-              ElementsAre("Ann"));
+  EXPECT_THAT(rows("SELECT a.s FROM a, b WHERE CAST(a.s AS VARCHAR) = b.s"), ElementsAre("Ann"));
 }
 
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {

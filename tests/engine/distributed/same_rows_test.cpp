@@ -614,7 +614,7 @@ TEST_F(Distributed, ColumnsOfSqlitesWithoutAClearTypeAreNumbersUnlessTheyHoldATe
   connection->execute("INSERT INTO t VALUES ((95), (1000))");
   EXPECT_THAT(rows("SELECT MAX(x) FROM v"), testing::ElementsAre("1000"));
   EXPECT_THAT(errorOf("SELECT x FROM t WHERE x = 'NA'"), testing::HasSubstr("CAST to VARCHAR"));
-  EXPECT_THAT(rows("SELECT x FROM t WHERE CAST(x AS VARCHAR(100)) = 'NA'"), testing::IsEmpty());
+  EXPECT_THAT(rows("SELECT x FROM t WHERE CAST(x AS VARCHAR) = 'NA'"), testing::IsEmpty());
   EXPECT_THAT(rows("SELECT MAX(x) FROM texts"), testing::ElementsAre("95"));
   EXPECT_THAT(rows("SELECT COUNT(CASE WHEN x > '2' THEN x END) FROM texts"),
               testing::ElementsAre("1"));
@@ -757,7 +757,7 @@ TEST_F(Distributed, NumbersAmongTextsInAnSqliteColumnAreComparedWithNumbersAsSuc
             2);
   connection->execute("DELETE FROM t WHERE x > 100");
   EXPECT_THAT(rows("SELECT id FROM t"), testing::ElementsAre("1", "3", "4", "6", "7", "8", "9"));
-  EXPECT_THAT(rows("SELECT x FROM halves WHERE CAST(x AS VARCHAR(100)) > '2.5' ORDER BY x"),
+  EXPECT_THAT(rows("SELECT x FROM halves WHERE CAST(x AS VARCHAR) > '2.5' ORDER BY x"),
               testing::ElementsAre("5", "n/a"));
   EXPECT_THAT(rows("SELECT x FROM price WHERE x IN (9.9, 'n/a')"),
               testing::ElementsAre("9.9", "n/a"));
