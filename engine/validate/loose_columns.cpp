@@ -3,12 +3,13 @@
 // reference asks the database for that; and where it may mean either, the statement is refused. If
 // x holds 95, 1000 and 'n/a':
 //
-//   x > 100, x = 12.5           the numbers          compareAsNumbers has them read as a column
-//   more x = 95, x = 'n/a', x > 'm'  the texts of all     so they are read anyway x LIKE '9%',
-//   UCASE(x)       the texts of all ORDER BY x, GROUP BY x      the texts of all INSERT INTO t
-//   SELECT x      as they are stored   storeSelected, if t's column takes anything SUM(x), MIN(x),
-//   x * 2       either: refused      requireClearMeaning walks through all places IFNULL(x, 0), x >
-//   '100'     either: refused
+//   x > 100, x = 12.5             the numbers          by a further column: compareAsNumbers
+//   x = 95, x = 'n/a', x > 'm'    the texts of all     as it is read anyway
+//   x LIKE '9%', UCASE(x)         the texts of all
+//   ORDER BY x, GROUP BY x        the texts of all
+//   INSERT INTO t SELECT x        as they are stored   if t's column takes all: storeSelected
+//   SUM(x), MIN(x), x * 2         refused              requireClearMeaning
+//   IFNULL(x, 0), x > '100'       refused
 //
 // Texts alone may still be numbers that a program has given as texts. So SUM(x) and x * 2 are
 // refused there, too, while MIN(x), IFNULL(x, 'none') and x > '100' mean the texts.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "odbc/base/version.h"
 #include "odbc/client/data_source_attributes.h"
 #include "odbc/client/statement.h"
 #include "odbc/client/xa_switch.h"
@@ -33,7 +34,7 @@ constexpr uint32_t kAllDirections = SQL_FD_FETCH_NEXT | SQL_FD_FETCH_FIRST | SQL
 static_assert(kScrollAttributes1 == 57351 && kScrollAttributes2 == 20617);
 
 constexpr InfoRow kOwnInformation[] = {
-    {SQL_DRIVER_VER, kText, 0, u"6.0.00.0063"},
+    {SQL_DRIVER_VER, kText, 0, kWideDriverVersion},
     {SQL_STATIC_CURSOR_ATTRIBUTES1, kInteger, kScrollAttributes1},
     {SQL_STATIC_CURSOR_ATTRIBUTES2, kInteger, kScrollAttributes2},
     {SQL_KEYSET_CURSOR_ATTRIBUTES1, kAskDriver},

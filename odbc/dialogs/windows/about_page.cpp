@@ -8,6 +8,7 @@
 #include <QPainter>
 #include <QTimer>
 
+#include "odbc/base/version.h"
 #include "odbc/dialogs/installer.h"
 #include "widgets/forms.h"
 #include "widgets/icons.h"
@@ -17,7 +18,6 @@ namespace {
 
 using namespace widgets;
 
-constexpr char kVersion[] = "6.0.00.0063";
 constexpr char kNotice[] = "The ODBC driver of Tabulon.";
 constexpr char kMakersNotice[] =
     "SQL on data files, inside the application's process.\nBuilt with the Lumenforge SDK.";
@@ -68,7 +68,7 @@ PropertyPage* makeAboutPage(const QString& driverFile, bool hasLogo) {
   columns->addLayout(form);
 
   addRow(*form, "File Name:", "file name", plainLabel(file.exists() ? driverFile : ""));
-  addRow(*form, "Version:", "version", plainLabel(kVersion));
+  addRow(*form, "Version:", "version", plainLabel(kDriverVersion));
   addRow(*form, "File Date:", "file date",
          plainLabel(file.lastModified().toUTC().toString("MM/dd/yyyy")));
   addRow(*form, "File Size:", "file size",
