@@ -52,21 +52,23 @@ Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& re
   return isCut ? Conversion::NotANumber : outcome;
 }
 
+}  // namespace
+
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
-  if (isNumber(type) && isText(value.type) && value.isLiteral())
-    isWideText(value.type) ? refuseDate(platform::toUtf8(value.wideText()))
-                           : refuseDate(value.text());
   Value converted;
   Conversion outcome = convertWhole(flatten(value, arena), type, arena, converted);
   // An empty one is 0.
   if (outcome == Conversion::NotANumber && platform::trim(displayText(value)).empty())
     outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
+  if (outcome == Conversion::NotANumber) refuseDate(displayText(value));
   if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type);
   recordCause(outcome);
   fail(Message::ExpressionConversion);
 }
+
+namespace {
 
 [[noreturn, gnu::cold]] void failWithoutValue(const SqlColNode& column, const SqlRow* row,
                                               int slot) {
@@ -223,10 +225,7 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   if (known.converted.isEmpty()) {
     Value converted;
     const Value value = asWritten(expression, known.value, type, scratch_);
-    const bool isNumberText = isText(value.type) && isNumber(type);
-    if ((isNumberText ? convertWhole : convertValue)(value, type, scratch_, converted) !=
-        Conversion::Done)
-      return nullptr;
+    if (convertWhole(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
   return known.converted.type == type ? &known.converted : nullptr;

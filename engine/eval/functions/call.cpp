@@ -111,6 +111,8 @@ Value Call::converted(int i, XoType type) {
 
 Value Call::argument(int i, XoType type) {
   try {
+    if (i < count() && isNumber(type) && isText(raw(i).type))
+      return operandAs(raw(i), type, arena());
     if (i < count()) return converted(i, type);
   } catch (const Failure&) {
     // The cause is recorded; what follows says where.
