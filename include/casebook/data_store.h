@@ -30,7 +30,9 @@ class IndependentDataStore : public DORV_DataSource {
   virtual void CommitDictionary() {}
 
  protected:
-  std::exception_ptr refusedCase_;  // why cases that were to be added are not there
+  // Why a case or a pass was refused, which may be tried again. While it is the last word on a
+  // store without cases, that is no empty result.
+  std::exception_ptr refusedCase_;
 };
 
 // An iterator that writes what it reads into a store, with values that its caller adds or changes.

@@ -135,7 +135,7 @@ class TempFileDataStore::StoredRows {
   unsigned cellsPerRow_ = 0;
   bool closed_ = false;
   bool inPass_ = false;
-  std::exception_ptr failure_;
+  std::exception_ptr failure_;  // why rows are missing for good
   mutable std::mutex copying_;
 };
 
