@@ -2,8 +2,6 @@
 #include "providers/datafiles/folder.h"
 
 #include <dirent.h>
-#include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -13,6 +11,7 @@
 #include <system_error>
 #include <thread>
 
+#include "providers/datafiles/file_start.h"
 #include "providers/datafiles/support.h"
 
 namespace datafiles {
@@ -117,11 +116,8 @@ Folder::Kind Folder::kindOf(const Table& entry) {
 
   known = {version, Kind::kUnreadable, {}};
   char start[20];
-  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-  if (file < 0) return errno == EWOULDBLOCK || errno == EINTR ? Kind::kBusy : known.kind;
-  const ssize_t size = read(file, start, sizeof start);
-  close(file);
-  if (size < 0) return known.kind;
+  const ssize_t size = readStart(path, start);
+  if (size < 0) return errno == EWOULDBLOCK || errno == EINTR ? Kind::kBusy : known.kind;
   const std::string_view text(start, size);
   if (!isBlank(text)) known.kind = beginsLikeDataFile(text) ? Kind::kDataFile : Kind::kOther;
   return known.kind;

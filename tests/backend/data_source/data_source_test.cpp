@@ -311,24 +311,51 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
 }
 
+// By POSIX, closing a file gives up all the process's locks on it.
+TEST_F(DataSource, TheApplicationKeepsItsLocksOnOtherFilesThere) {
+  writeNumbers("answers.sav", {1});
+  platform::writeFile(pathOf("answers.db"), "SQLite format 3");
+  platform::writeFile(pathOf("run.lock"), "1");
+  const platform::File database = platform::File::open(pathOf("answers.db"), O_RDWR),
+                       log = platform::File::open(pathOf("run.lock"), O_WRONLY);
+  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+  for (const auto* file : {&database, &log})
+    ASSERT_EQ(fcntl(file->descriptor(), F_SETLK, &lock), 0);
+
+  Session session(connectString());
+  EXPECT_EQ(session.rows("SELECT x FROM answers"), "1");
+  Statement list(session);
+  list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, nullptr, 0));
+  list.rows();
+  for (const char* name : {"answers.db", "run.lock"}) {
+    const platform::File other = platform::File::open(pathOf(name));
+    struct flock found = {.l_type = F_RDLCK, .l_whence = SEEK_SET};
+    EXPECT_EQ(fcntl(other.descriptor(), F_OFD_GETLK, &found), 0);
+    EXPECT_EQ(found.l_type, F_WRLCK) << name;
+  }
+}
+
 // As a file server has them on the files that a client has open.
 TEST_F(DataSource, ManyLeasedFilesAreWaitedForTogether) {
   const auto formerHandler = signal(SIGIO, SIG_IGN);
-  std::vector<platform::File> holders;
-  for (const char* name : {"a.sav", "b.sav", "c.sav"}) {
-    writeNumbers(name, {1});
-    holders.push_back(platform::File::open(pathOf(name)));
-    if (fcntl(holders.back().descriptor(), F_SETLEASE, F_WRLCK) != 0)
-      GTEST_SKIP() << "no leases here";
-  }
-  // Gives none up before it has been asked for all.
+  constexpr const char* kNames[] = {"a.sav", "b.sav", "c.sav"};
+  for (const char* name : kNames) writeNumbers(name, {1});
+  std::promise<bool> holdsAll;
+  // Gives none up before it has been asked for all. As another program, it has its own descriptors.
   std::jthread server([&](const std::stop_token& end) {
+    std::vector<platform::File> holders;
+    bool holds = unshare(CLONE_FILES) == 0;
+    for (const char* name : kNames) {
+      holders.push_back(platform::File::open(pathOf(name)));
+      holds = holds && fcntl(holders.back().descriptor(), F_SETLEASE, F_WRLCK) == 0;
+    }
+    holdsAll.set_value(holds);
     const auto isHeld = [](const platform::File& file) {
       return fcntl(file.descriptor(), F_GETLEASE) == F_WRLCK;
     };
     while (std::ranges::any_of(holders, isHeld) && !end.stop_requested()) usleep(1000);
-    holders.clear();
   });
+  if (!holdsAll.get_future().get()) GTEST_SKIP() << "no leases here";
   Session session(connectString());
   Statement list(session);
   list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));

@@ -1,0 +1,56 @@
+#include "providers/datafiles/file_start.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <functional>
+#include <memory>
+
+namespace datafiles {
+namespace {
+
+// Whether the process has a descriptor of the file that passes.
+bool hasOpen(const struct stat& file, const std::function<bool(int)>& passes) {
+  const auto isOf = [&](int descriptor) {
+    struct stat other;
+    return fstat(descriptor, &other) == 0 && other.st_ino == file.st_ino &&
+           other.st_dev == file.st_dev;
+  };
+  const std::unique_ptr<DIR, int (*)(DIR*)> all(opendir("/proc/self/fd"), closedir);
+  while (const dirent* each = all ? readdir(all.get()) : nullptr) {
+    const int descriptor = std::atoi(each->d_name);
+    // Another thread may give the number to another file meanwhile.
+    if (each->d_name[0] != '.' && isOf(descriptor) && passes(descriptor) && isOf(descriptor))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+ssize_t readStart(const std::string& path, std::span<char> start) {
+  ssize_t size = -1;
+  const auto readsFrom = [&](int descriptor) {
+    size = pread(descriptor, start.data(), start.size(), 0);
+    return size >= 0;
+  };
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0 && hasOpen(status, readsFrom)) return size;
+
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return -1;
+  readsFrom(file);
+  const int error = errno;
+  // What another thread has opened since, or opened only for writing, may be locked. Then this one
+  // stays open, and is found the next time.
+  if (fstat(file, &status) != 0 || !hasOpen(status, [file](int other) { return other != file; }))
+    close(file);
+  errno = error;
+  return size;
+}
+
+}  // namespace datafiles
