@@ -39,8 +39,9 @@ const Sqlite& sqlite() {
 thread_local bool isWatching = false;
 thread_local void* opened = nullptr;
 
+// An extension that the driver loads may open others after it.
 int noteIfOurs(void* database, char**, const void*) {
-  if (isWatching) opened = database;
+  if (isWatching && !opened) opened = database;
   return 0;
 }
 
