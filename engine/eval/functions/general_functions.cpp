@@ -88,9 +88,10 @@ Value castToSize(Call& call) {
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   if (scale < 0) return value;
-  return Decimal::parse(value.text())
-      .rounded(scale, Rounding::TowardZero)
-      .toValue(value.type, call.arena());
+  const Value cut = Decimal::parse(value.text())
+                        .rounded(scale, Rounding::TowardZero)
+                        .toValue(value.type, call.arena());
+  return convertNumericText(cut, scale, call.arena());  // with its last zeros, as a column has it
 }
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.
