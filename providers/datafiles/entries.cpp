@@ -74,6 +74,10 @@ int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, cons
     if (folder.size() > 1 && folder.ends_with('/')) folder.remove_suffix(1);
     auto connection = std::make_unique<Connection>(std::string(folder));
     connection->folder.list([](const char16_t*) { return false; });  // it must be readable
+    // As the built-in store computes.
+    check(dam_setOption(DAM_CONN_OPTION, hdbc, DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL));
+    check(dam_setOption(DAM_CONN_OPTION, hdbc, DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT,
+                        DAM_NZR_CONVERT_ALL));
     *self = connection.release();
     return DAM_SUCCESS;
   });

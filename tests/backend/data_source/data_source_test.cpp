@@ -154,7 +154,10 @@ TEST_F(DataSource, EveryFormOfFileAnswersAsTheBuiltInStoreDoes) {
       "SELECT COUNT(*) FROM t a, t b, t c WHERE a.age < b.age AND c.YEAR_ = a.age",
       "SELECT YEAR_ FROM t a WHERE NOT EXISTS (SELECT * FROM t b WHERE b.age = a.YEAR_) ORDER BY 1",
       "SELECT TOP 3 age FROM t WHERE age > (SELECT AVG(age) FROM t) OR age IS NULL ORDER BY 1 DESC",
-      "SELECT age FROM t WHERE age IN (SELECT YEAR_ FROM t) UNION SELECT -1.5 FROM t ORDER BY 1"};
+      "SELECT age FROM t WHERE age IN (SELECT YEAR_ FROM t) UNION SELECT -1.5 FROM t ORDER BY 1",
+      "SELECT CAST(YEAR_ AS NUMERIC(8, 2)) / 3, CAST(age * 0 AS VARCHAR(9)) FROM t",
+      "SELECT AVG(CAST(YEAR_ AS NUMERIC(8, 2))), SUM(CAST(YEAR_ AS NUMERIC(8, 2)) / 3) FROM t "
+      "WHERE YEAR_ < 6 AND YEAR_ <> 1"};
   for (const char* encoding : {"UTF-8", "windows-932"}) {
     for (const int form : {0, 1, 2, 3, 4, 5}) {
       {
