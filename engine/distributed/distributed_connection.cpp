@@ -36,7 +36,8 @@ int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, 
         *connection, *static_cast<const Registered<DqpRegistry::ConnectW>*>(type));
     made->connectDatabases();
     connection->distribution = made;
-    connection->options |= kRoundNumericResults;  // as the built-in store computes
+    // As the built-in store computes.
+    connection->options |= kRoundNumericResults | kConvertNegativeZero;
     // The databases order their own joins, and no key refers to another one's table. MariaDB lists
     // the keys of a table in seconds if its server has thousands, and each join would wait for
     // that.

@@ -94,6 +94,7 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE 1 = 2 OR NULL IS NULL",
     "SELECT id, p * 2 - id, p / 5 FROM c WHERE p > 1.25 AND p + 0.5 <> id",
     "SELECT SUM(p), MAX(p), COUNT(DISTINCT p) FROM c",
+    "SELECT CAST(x * -1 * 0 AS VARCHAR(9)) FROM a",
     "SELECT a.id, c.id FROM a, c WHERE a.x = c.p OR a.m = c.p",
     "SELECT a.id, c.id FROM a, c WHERE a.m = c.p",
 };
