@@ -71,7 +71,9 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
     const bool numeric = (isNumber(type) && type != SQL_BIT) || type == XO_TYPE_ANY;
     if (exp->setFunctions & (kSetAvg | kSetSum) && !numeric) {
       refuseLooseText(*exp);
-      failUnder(recordedAs, Message::SetFunctionNeedsNumber);
+      std::string text = damdrv_getErrorString(Message::SetFunctionNeedsNumber);
+      if (isText(type)) text += ". " + adviceToCast(*exp);
+      failWithText(recordedAs, text);
     }
   }
 }

@@ -168,7 +168,9 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   if (!hasArithmetic(code) || (isText(code) && exp.type != SqlExpType::kAdd) ||
       (isDateTime(code) && exp.type >= SqlExpType::kMul)) {
     for (const SqlValExp* operand : {exp.left, exp.right}) refuseLooseText(*operand);
-    fail(Message::UnsupportedArithmetic, code);
+    std::string text = formatted(damdrv_getErrorString(Message::UnsupportedArithmetic), code);
+    if (isText(code)) text += ' ' + adviceToCast(exp.left->column() ? *exp.left : *exp.right);
+    failWithText(Message::UnsupportedArithmetic, text);
   }
   SqlTypeInfo type = code == left.code ? left : right;
   type.nullable = left.nullable || right.nullable;
@@ -324,6 +326,11 @@ int64_t countOfResult(const SqlScalarCall& call) {
 }
 
 }  // namespace
+
+std::string adviceToCast(const SqlValExp& text) {
+  const WideText name = text.column() ? text.column()->name : WideText(u"...");
+  return formatted("Write CAST(%ls AS DOUBLE), or AS NUMERIC(10, 2) for amounts.", name);
+}
 
 bool mayGive(const SqlScalarCall& call, int argument) {
   if (sameName(call.name, "DECODE"))

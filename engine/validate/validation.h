@@ -153,6 +153,8 @@ void validateScalarFunctionResultType(SqlScalarCall& call);
 // As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
+// What to write where `text`, which may be a column, has been refused as a number.
+std::string adviceToCast(const SqlValExp& text);
 // Whether the call is one that chooses between values, as IFNULL and DECODE do, and this argument,
 // counted from 0, is one of them.
 bool mayGive(const SqlScalarCall& call, int argument);
