@@ -283,7 +283,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   prepare(*operation.left, left);
   prepare(*operation.right, right);
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
-                                       rounds ? operation.resultType.scale : -1);
+                                       rounds ? operation.operandScale : -1);
   if (isFloating(type) && result.floating() == 0 && connection.hasOption(kConvertNegativeZero))
     return Value::ofDouble(0, type);  // -0 equals 0, and so becomes it
   return result;

@@ -83,6 +83,11 @@ bool encodeAlike(XoType a, XoType b) {
   return false;
 }
 
+KeyPart asShown(const DamConn& connection, KeyPart part, int scale) {
+  if (part.type == SQL_NUMERIC && connection.properties.convertNumericValues) part.places = scale;
+  return part;
+}
+
 KeyEncoder::KeyEncoder(std::vector<KeyPart> parts)
     : parts_(std::move(parts)), asBytes_(std::ranges::all_of(parts_, hasByteForm)) {}
 

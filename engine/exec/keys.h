@@ -24,6 +24,9 @@ struct KeyPart {
   int places = -1;  // of a decimal: only so many digits behind the point count
 };
 
+// A NUMERIC is shown cut to its scale, and two rows that look alike must not count as different.
+KeyPart asShown(const DamConn& connection, KeyPart part, int scale);
+
 class KeyEncoder {
  public:
   explicit KeyEncoder(std::vector<KeyPart> parts);

@@ -50,17 +50,11 @@ std::vector<KeyPart> partsOf(const SqlResultTable& table, Keys keys) {
   return parts;
 }
 
-// A NUMERIC is shown cut to its scale, and two rows that look alike must not count as different.
-KeyPart asShown(const SqlResultTable& table, KeyPart part, const SqlTypeInfo& type) {
-  if (part.type == SQL_NUMERIC && statementOf(table).connection.properties.convertNumericValues)
-    part.places = type.scale;
-  return part;
-}
-
 std::vector<KeyPart> groupPartsOf(const SqlResultTable& table) {
   std::vector<KeyPart> parts = partsOf(table, table.groupBy);
   for (size_t i = 0; i < parts.size(); ++i)
-    parts[i] = asShown(table, parts[i], table.groupBy[i].expression->resultType);
+    parts[i] = asShown(statementOf(table).connection, parts[i],
+                       table.groupBy[i].expression->resultType.scale);
   return parts;
 }
 
@@ -222,7 +216,8 @@ MemoryLimit memoryLimitOf(const SqlStmtNode& node) {
 std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit) {
   Grouping::Options options{.carried = slotsUpToOrderBy(table), .limit = limit};
   for (size_t i = 0; i < table.outputSlots.size(); ++i)
-    options.keys.push_back(asShown(table, outputPart(table, i), table.outputColumns[i]->type));
+    options.keys.push_back(asShown(statementOf(table).connection, outputPart(table, i),
+                                   table.outputColumns[i]->type.scale));
   return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
 }
 

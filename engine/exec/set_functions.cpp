@@ -32,10 +32,10 @@ struct Extreme {
 // fill their memory, others wait in a sort, and are taken when all have come.
 class SeenValues {
  public:
-  SeenValues(DamStmt& statement, XoType type, unsigned flags, MemoryLimit limit)
-      : statement_(statement),
-        limit_(limit.dividedBy(2)),
-        keys_({{kGroup, SQL_BIGINT}, {kValue, type, flags}}) {}
+  static constexpr int kGroup = 0, kValue = 1, kBoth[] = {kGroup, kValue};
+
+  SeenValues(DamStmt& statement, const KeyPart& value, MemoryLimit limit)
+      : statement_(statement), limit_(limit.dividedBy(2)), keys_({{kGroup, SQL_BIGINT}, value}) {}
 
   bool isNew(int64_t group, const Value& value) {
     keys_.begin();
@@ -73,8 +73,6 @@ class SeenValues {
   }
 
  private:
-  static constexpr int kGroup = 0, kValue = 1, kBoth[] = {kGroup, kValue};
-
   void putOff(int64_t group, const Value& value) {
     if (!waiting_) waiting_.emplace(statement_, keys_, limit_);
     pair_->cells()[kGroup] = Value::ofInteger(group, SQL_BIGINT);
@@ -200,8 +198,10 @@ SetFunctions::SetFunctions(DamStmt& statement, const SqlResultTable& table, Memo
                  isDirect ? exp->operandType : XO_TYPE_NONE, rounds ? type.scale : -1,
                  compareByType(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
+      const KeyPart operand{SeenValues::kValue, exp->operandType,
+                            comparisonFlags(connection, exp->column())};
       function.seen = std::make_unique<SeenValues>(
-          statement, exp->operandType, comparisonFlags(connection, exp->column()), share);
+          statement, asShown(connection, operand, exp->operandScale), share);
     }
     stateBytes_ += function.stateBytes();
   }

@@ -226,6 +226,7 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   // From validation.
   SqlTypeInfo resultType;             // with a set function, the type of its result
   XoType operandType = XO_TYPE_NONE;  // the type before any set function is applied
+  int32_t operandScale = 0;           // and its scale, to which a NUMERIC is rounded
   // On the select items of a UNION's first member: the type that holds every member's values.
   SqlTypeInfo* unionType = nullptr;
   EvalClass evalClass = EvalClass::kUnknown;

@@ -424,6 +424,7 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
+  exp.operandScale = type.scale;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
 }
 
