@@ -278,10 +278,8 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
   }
   const bool isInfiniteOrNaN = given.isLiteral() && isFloating(given.type) && isDecimal(wanted);
   if (isInfiniteOrNaN) return Conversion::OutOfRange;
-  const bool isPlainText = given.isLiteral() && isNarrowText(given.type);
-  const Conversion outcome = !isCompared   ? convertForStoring(given, wanted, values_, result)
-                             : isPlainText ? textToValue(given.text(), wanted, values_, result)
-                                           : convertValue(given, wanted, values_, result);
+  const Conversion outcome =
+      (isCompared ? convertValue : convertForStoring)(given, wanted, values_, result);
   if (outcome == Conversion::Done && isDecimal(result.type)) result = plainDecimal(result, values_);
   return outcome;
 }

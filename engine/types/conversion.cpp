@@ -21,11 +21,16 @@ constexpr int kRealDigits = 7, kDoubleDigits = 15;
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 // What a text must look like to count as 0 when no other number can be read from it: anything;
-// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; or exactly "0".
-enum class ZeroRule { AnyText, ZeroText, SingleZero };
+// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; a number, as "0.50" to
+// an INTEGER, or "", but not the "-" that stands for a missing one; or exactly "0".
+enum class ZeroRule { AnyText, ZeroText, ZeroNumber, SingleZero };
 
 bool countsAsZero(std::string_view text, ZeroRule rule) {
   if (rule == ZeroRule::SingleZero) return text == "0";
+  if (rule == ZeroRule::ZeroNumber) {
+    const std::string_view number = platform::trim(text, kWhiteSpace);
+    return number.empty() || isWholeNumberText(number);
+  }
   return rule == ZeroRule::AnyText ||
          platform::trim(text).find_first_not_of("+-.0eE") == std::string_view::npos;
 }
@@ -90,7 +95,8 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
   double x;
   if (!readDouble(text, x)) return Conversion::OutOfRange;
   // "0.0" is always a floating-point zero, also where an integer would have to be "0".
-  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::ZeroText))) return Conversion::BadText;
+  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::ZeroNumber)))
+    return Conversion::BadText;
   return fromDouble(x, type, result);
 }
 
@@ -198,6 +204,14 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
+// What a CAST or a comparison takes for a number: of "2 pcs" the 2.
+Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
+                         Value& result) {
+  if (!isDecimal(type)) return fromText(text, type, rule, arena, result);
+  if (text.find_first_of("0123456789") == text.npos) return Conversion::BadDecimal;
+  return fromText(validateNumeric(text) ? text : leadingNumber(text), type, rule, arena, result);
+}
+
 // A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account
 // 4539578763621486, must equal itself in a column of decimals.
 std::string_view textForDecimal(const Value& value, ShortText& buffer) {
@@ -220,9 +234,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
   }
   if (isNarrowText(from) || isDecimal(from)) {
-    const std::string_view text = value.text();
-    const bool isPart = isDecimal(type) && !validateNumeric(text);
-    return fromText(isPart ? leadingNumber(text) : text, type, ZeroRule::ZeroText, arena, result);
+    return fromGivenText(value.text(), type, ZeroRule::ZeroNumber, arena, result);
   }
   if ((isWideText(from) || isBinary(from)) && isBinary(type))
     return fromBytes(value.text(), type, arena, result);
@@ -232,8 +244,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   }
   if (isWideText(from)) {
     const std::string_view text = narrow(value.wideText(), arena);
-    const bool isPart = isDecimal(type) && !validateNumeric(text);
-    return fromText(isPart ? leadingNumber(text) : text, type, ZeroRule::SingleZero, arena, result);
+    return fromGivenText(text, type, ZeroRule::SingleZero, arena, result);
   }
   if (isDateTime(from) && isDateTime(type))
     return fromDateTime(*value.dateTime, from, type, arena, result);

@@ -49,8 +49,8 @@ Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* r
   // REPLACE(price, '.', ',') makes no 19 of 19.99. But LEFT(balance, 1) may be a mere sign.
   Conversion outcome = convertForStoring(value, node.resultType, call.arena(), result);
   if (outcome == Conversion::NotANumber &&
-      displayText(value).find_first_of("0123456789") == std::string::npos)
-    outcome = convertValue(value, node.resultType, call.arena(), result);
+      displayText(value).find_first_not_of(" +-.") == std::string::npos)
+    outcome = convertValue(Value::ofInteger(0), node.resultType, call.arena(), result);
   if (outcome == Conversion::Done) return result;
   if (isText(value.type) && outcome != Conversion::OutOfRange)
     recordText(value, node.resultType);

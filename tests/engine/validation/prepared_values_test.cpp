@@ -86,13 +86,15 @@ TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
   }
 }
 
-TEST(PreparedValues, ADateIsNoNumberToCompareWith) {
+TEST(PreparedValues, ADateOrAWordIsNoNumberToCompareWith) {
   support::ScratchDatabase db;
   db.execute("CREATE TABLE t (i INTEGER, d DOUBLE, m NUMERIC(8, 2))");
   db.execute("INSERT INTO t VALUES (2024, 2024, 2024)");
   for (const std::string column : {"i", "d", "m"}) {
     support::Statement query(db, "SELECT i FROM t WHERE " + column + " = ?");
     EXPECT_EQ(outcome(db, query, LFDS_TYPE_DATE, "2024-01-05", column), "22018") << column;
+    for (const char* text : {"-", "n/a"})
+      EXPECT_EQ(outcome(db, query, LFDS_TYPE_VARCHAR, text, column), "22018") << column << text;
     EXPECT_EQ(outcome(db, query, LFDS_TYPE_INTEGER, "2024", column).substr(0, 4), "2024");
   }
 }
