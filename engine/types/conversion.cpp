@@ -224,11 +224,23 @@ std::string_view textForDecimal(const Value& value, ShortText& buffer) {
               .ptr};
 }
 
+// As a DOUBLE, 19.99 * 100 is a little less than 1999. To a decimal it is 1999, by the digits that
+// are shown, and so it is to an integer. Others, which are most, needn't be written.
+double shownNumber(const Value& value) {
+  const double x = value.floating(), size = std::abs(x), nearest = std::nearbyint(x);
+  const bool isReal = value.type == SQL_REAL;
+  const bool isClose = x != nearest && size < (isReal ? 1e7 : 1e15) &&
+                       std::abs(x - nearest) < size * (isReal ? 1e-6 : 1e-14);
+  ShortText buffer;
+  return isClose ? parseDouble(formatValue(value, buffer)) : x;
+}
+
 Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result) {
   const XoType from = value.type;
   const bool toPlainNumber = isInteger(type) || isFloating(type);
   if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
-  if (isFloating(from) && toPlainNumber) return fromDouble(value.floating(), type, result);
+  if (isFloating(from) && toPlainNumber)
+    return fromDouble(isInteger(type) ? shownNumber(value) : value.floating(), type, result);
   if (isDecimal(from) && isInteger(type) && validateNumeric(value.text())) {
     const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
