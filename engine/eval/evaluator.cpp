@@ -42,6 +42,7 @@ void refuseDate(std::string_view text) {
 // A text must be all of the number that it is taken for: beside an INTEGER, 19.99 isn't 19.
 Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& result) {
   const Conversion outcome = convertForStoring(value, type, arena, result);
+  if (outcome == Conversion::Done && isNaNOfText(value, result)) return Conversion::NotANumber;
   Value uncut;
   const bool mayBeCut =
       isInteger(type) && isText(value.type) &&

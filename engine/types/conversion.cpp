@@ -339,6 +339,11 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
   return convertValue(plainDecimal(exact, arena), type, arena, result);
 }
 
+bool isNaNOfText(const Value& text, const Value& number) {
+  return isText(text.type) && isFloating(number.type) && !number.isNull() &&
+         std::isnan(number.floating());
+}
+
 bool recordCause(Conversion outcome, std::string_view destination) {
   switch (outcome) {
     case Conversion::NotANumber:
