@@ -266,9 +266,13 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
   if (!given.isNull()) {
     // A date comes as its text, which begins like a number: the year.
     if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
-    if (param.takesNoOtherText && isText(marker.givenType) && isNumber(wanted) &&
-        !isWholeNumberText(platform::trim(displayText(given))))
-      return Conversion::NotANumber;
+    if (isText(marker.givenType) && isNumber(wanted)) {
+      const std::string text = displayText(given);
+      const std::string_view number = platform::trim(text);
+      if ((param.compared && number.empty()) ||
+          (param.takesNoOtherText && !isWholeNumberText(number)))
+        return Conversion::NotANumber;
+    }
     if (isFloating(marker.givenType)) given = approximateFor(given, wanted, param, values_);
   }
   const bool isCompared = param.compared;

@@ -5,6 +5,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/plan/rewrites.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -68,6 +69,11 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
     typeMarkers(row->front()->value, type, scale);
 }
 
+// Whoever deletes WHERE qty = '' doesn't mean the rows with 0.
+bool isBlankForNumber(const Value& value, XoType type) {
+  return isNumber(type) && isText(value.type) && platform::trim(displayText(value)).empty();
+}
+
 [[noreturn]] void refuseLiteral(const SqlValExp& literal, XoType type, const SqlCond& cond) {
   const SqlColNode* column = nullptr;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third})
@@ -79,7 +85,10 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
                 isNumber(type) ? "number"
                 : isDate       ? "valid date or time"
                                : getSqlTypeName(type),
-                column ? " Column:" : "", column ? column->name : WideText(), column ? "." : ""));
+                column ? " Column:" : "", column ? column->name : WideText(),
+                !column                                        ? ""
+                : isBlankForNumber(literal.value->value, type) ? ". Find missing ones with IS NULL."
+                                                               : "."));
   throw Failure{};
 }
 
@@ -92,7 +101,8 @@ void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type, const SqlCond& cond)
     return;
   Arena arena;
   Value value = asWritten(exp, exp.value->value, type, arena);
-  if (!makeComparable(value, type, arena)) refuseLiteral(exp, type, cond);
+  if (isBlankForNumber(value, type) || !makeComparable(value, type, arena))
+    refuseLiteral(exp, type, cond);
   if (value.type == type) exp.value->value = copyValue(value, tree);
 }
 

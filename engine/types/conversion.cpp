@@ -204,9 +204,17 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
+// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50" and "1 000".
+bool isCutNumber(std::string_view text) {
+  text = startOfNumber(text);
+  text.remove_prefix(leadingNumber(text).size());
+  return text.size() > 1 && std::strchr(",.' ", text[0]) && platform::isDigit(text[1]);
+}
+
 // What a CAST or a comparison takes for a number: of "2 pcs" the 2.
 Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
                          Value& result) {
+  if (isNumber(type) && isCutNumber(text)) return Conversion::BadText;
   if (!isDecimal(type)) return fromText(text, type, rule, arena, result);
   if (text.find_first_of("0123456789") == text.npos) return Conversion::BadDecimal;
   return fromText(validateNumeric(text) ? text : leadingNumber(text), type, rule, arena, result);
