@@ -977,6 +977,11 @@ TEST_F(Distributed, ATimeThatAnSqliteViewComputesIsNeverCut) {
   same.bind(0, "2024-01-02 15:30:00.123456000", LFDS_TYPE_TIMESTAMP);
   same.execute();
   EXPECT_THAT(same.rows(), testing::ElementsAre("2"));
+  support::Statement range(*connection, "SELECT id FROM last WHERE at BETWEEN ? AND ?");
+  range.bind(0, "2024-01-01", LFDS_TYPE_DATE);
+  range.bind(1, "2024-01-02", LFDS_TYPE_DATE);
+  range.execute();
+  EXPECT_THAT(range.rows(), testing::ElementsAre("1"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
