@@ -902,12 +902,11 @@ TEST_F(Distributed, TheInvoice12aAmongSqlitesNumbersFindsItsPayment) {
               testing::ElementsAre("1", "1", "1", "1"));
   EXPECT_THAT(rows("SELECT total FROM invoice ORDER BY nr"),
               testing::ElementsAre("2", "8", "1", "4"));
-  // Beside numbers, a text such as NA isn't the greatest. Alone it is all that there is.
+  // A text such as NA isn't the greatest, nor is it stored for want of a number.
   EXPECT_THAT(rows("SELECT total FROM invoice WHERE nr IN (SELECT MAX(nr) FROM invoice)"),
               testing::ElementsAre("4"));
   rows("UPDATE paid SET nr = (SELECT MAX(i.nr) FROM invoice i WHERE i.nr = paid.nr)");
-  EXPECT_THAT(rows("SELECT SUM(i.total) FROM invoice i JOIN paid p ON p.nr = i.nr"),
-              testing::ElementsAre("3"));
+  EXPECT_THAT(rows("SELECT nr FROM paid ORDER BY nr"), testing::ElementsAre("NULL", "11"));
   rows("UPDATE paid SET nr = (SELECT MAX(i.nr) FROM invoice i WHERE i.total < paid.nr)");
   EXPECT_THAT(rows("SELECT nr FROM paid WHERE nr > 0"), testing::ElementsAre("13"));
 }
