@@ -123,10 +123,12 @@ class Reader {
     database.type = "ODBC";
     for (const Entry& entry : section.entries) {
       if (isForeign_ && !isHarmless(entry))
-        refuse(entry.line,
-               "Others than you and root can write the file or its folder, so it may have neither "
-               "Schema nor UseTableQualifier, and in Connect only a short DSN, UID and PWD, in "
-               "ASCII and without braces. Have root own the file, or let only yourself write both");
+        refuse(
+            entry.line,
+            "Others than you and root can write the file or its folder, so it may have neither "
+            "Schema nor UseTableQualifier, and in Connect only a short DSN, UID and PWD, none of "
+            "them empty, in ASCII and without braces. Have root own the file, or let only "
+            "yourself write both");
       if (equalsIgnoreCase(entry.key, "Type")) {
         database.type = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Connect")) {

@@ -90,7 +90,7 @@ class SqlWriter {
   void formatCompared(const Value& value, const SqlCond& cond);
 
   // ---- Values and expressions
-  // `odd` is for the expression itself, if it is a column, its MIN or MAX, or the subquery of one.
+  // `odd` is for the expression itself, if it is a column.
   void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE,
                              OddText odd = OddText::kIsNull);
   bool mayBeEmptyText(const SqlColNode& column) const;

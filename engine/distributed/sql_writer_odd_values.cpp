@@ -67,11 +67,7 @@ void SqlWriter::result(SqlValExp& exp, bool isOfGroup) {
     put(")");
   }
   put(isCase ? " ELSE " : "");
-  if (exp.evalClass == EvalClass::kColumn) {
-    written(exp);
-  } else {
-    formatValueExpression(exp, XO_TYPE_NONE, exp.query() ? OddText::kStays : OddText::kIsNull);
-  }
+  exp.evalClass == EvalClass::kColumn ? written(exp) : formatValueExpression(exp);
   put(isCase ? " END" : "");
 }
 

@@ -74,14 +74,6 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     put("/ ");
     return written(count);
   }
-  // An NA is not the highest price, but the MAX of the one invoice 12a is that.
-  if (odd == OddText::kStays && exp.setFunctions & (kSetMin | kSetMax) && exp.column()) {
-    put("COALESCE(");
-    written(exp);
-    put(exp.setFunctions & kSetMin ? ", MIN(NULLIF(" : ", MAX(NULLIF(");
-    formatColumnValue(*exp.column());
-    return put(", '')))");
-  }
   const bool isRounded = target_.isAverageToRound(exp);
   put(isRounded ? "ROUND(" : "");
   for (const Spelling& function : kSetFunctionWords) {
@@ -100,7 +92,7 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     formatValueExpression(*exp.right, exp.operandType);
     put(")");
   } else if (exp.query()) {
-    subquery(*exp.query(), true, odd);
+    subquery(*exp.query(), true);
   } else if (exp.column()) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());

@@ -221,8 +221,9 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
         SqlParam& marker = other->value->param;
         const SqlParam described = marker;
         freeMarker(v, marker);
-        // A text of the time that is given keeps all its places, as beside a declared TEXT.
-        if (marker.typedByValue && isDateTime(marker.type)) {
+        // A text of the time that is given keeps all its places, as beside a declared TEXT. BETWEEN
+        // compares times.
+        if (!cond.third && marker.typedByValue && isDateTime(marker.type)) {
           marker = described;
           isBesideOther = true;
           continue;

@@ -96,6 +96,7 @@ TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
   connect(servers().sections());
   const std::string leastOfK = "(SELECT MIN(o.p) FROM $ o WHERE o.k = t.k)";
   for (const auto& [change, left] : std::vector<std::pair<std::string, Texts>>{
+           {"UPDATE $ SET p = " + leastOfK, {"1|20", "2|20", "3|20"}},
            {"UPDATE $ SET p = p - " + leastOfK, {"1|80", "2|0", "3|40"}},
            {"UPDATE $ SET p = p - " + leastOfK + " WHERE id > 1", {"1|100", "2|0", "3|40"}},
            {"UPDATE $ SET p = 0 WHERE id = 1 OR p = (SELECT MAX(p) FROM $)",

@@ -902,12 +902,11 @@ TEST_F(Distributed, TheInvoice12aAmongSqlitesNumbersFindsItsPayment) {
               testing::ElementsAre("1", "1", "1", "1"));
   EXPECT_THAT(rows("SELECT total FROM invoice ORDER BY nr"),
               testing::ElementsAre("2", "8", "1", "4"));
-  // Beside numbers, a text such as NA isn't the greatest. Alone it is all that there is.
+  // A text such as NA isn't the greatest, nor is it stored for want of a number.
   EXPECT_THAT(rows("SELECT total FROM invoice WHERE nr IN (SELECT MAX(nr) FROM invoice)"),
               testing::ElementsAre("4"));
   rows("UPDATE paid SET nr = (SELECT MAX(i.nr) FROM invoice i WHERE i.nr = paid.nr)");
-  EXPECT_THAT(rows("SELECT SUM(i.total) FROM invoice i JOIN paid p ON p.nr = i.nr"),
-              testing::ElementsAre("3"));
+  EXPECT_THAT(rows("SELECT nr FROM paid ORDER BY nr"), testing::ElementsAre("NULL", "11"));
   rows("UPDATE paid SET nr = (SELECT MAX(i.nr) FROM invoice i WHERE i.total < paid.nr)");
   EXPECT_THAT(rows("SELECT nr FROM paid WHERE nr > 0"), testing::ElementsAre("13"));
 }
@@ -977,6 +976,11 @@ TEST_F(Distributed, ATimeThatAnSqliteViewComputesIsNeverCut) {
   same.bind(0, "2024-01-02 15:30:00.123456000", LFDS_TYPE_TIMESTAMP);
   same.execute();
   EXPECT_THAT(same.rows(), testing::ElementsAre("2"));
+  support::Statement range(*connection, "SELECT id FROM last WHERE at BETWEEN ? AND ?");
+  range.bind(0, "2024-01-01", LFDS_TYPE_DATE);
+  range.bind(1, "2024-01-02", LFDS_TYPE_DATE);
+  range.execute();
+  EXPECT_THAT(range.rows(), testing::ElementsAre("1"));
 }
 
 // CREATE TABLE AS makes such a column of a BLOB.
