@@ -262,6 +262,27 @@ TEST_F(Appending, AHardLinkStaysOneAndAFullDiskChangesNothing) {
   }
 }
 
+TEST_F(Appending, ALabelThatTheDiskHasRefusedIsSavedByTheNextClose) {
+  for (const Form form : {Form{0}, Form{1}, Form{0, "sésame"}, Form{1, "sésame"}}) {
+    writeNumbers(form, {1, 2, 3});
+    const std::string before = readFile(path), link = folder.pathOf("link.sav");
+    fs::create_hard_link(path, link);
+    const auto source = open(form);
+    source->GetVariable(0).SetLabel(std::string(50, 'x').c_str());
+    {
+      const support::FullDisk disk(before.size() + 4);
+      EXPECT_EQ(ERROR_OF(source->Close()), 1202);
+    }
+    EXPECT_EQ(readFile(path), before) << form;
+    EXPECT_THAT(numbersOf(*source), ElementsAre(1, 2, 3)) << form;
+    source->Close();
+    const auto saved = open(form);
+    EXPECT_EQ(std::string_view(saved->GetVariable(0).GetLabel()).size(), 50u) << form;
+    EXPECT_THAT(numbersOf(*saved), ElementsAre(1, 2, 3)) << form;
+    fs::remove(link);
+  }
+}
+
 TEST_F(Appending, AReadOnlyFolderAndAnotherOwnerAreNoObstacle) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   for (const Form form : kPlainForms) {

@@ -155,9 +155,13 @@ struct SystemFileDataSource::SystemFileImpl {
     return newDictionary(source, cases);
   }
 
-  void put(const DORV_DataSource& source, NewDictionary changed) {
-    replaceDictionary(file.plain(), header.cases, changed.bytes);
-    header = std::move(changed.header);
+  // Ends the writing, with this dictionary if there is one. Until all is in the file, the source
+  // goes by the old one, which is still there if that fails.
+  void close(const DORV_DataSource& source, std::optional<NewDictionary> changed) {
+    if (changed) replaceDictionary(file.plain(), header.cases, changed->bytes);
+    file.close();
+    if (!changed) return;
+    header = std::move(changed->header);
     shortNames.clear();
     saved = WholeDictionary::present(source);
   }
@@ -175,6 +179,7 @@ struct SystemFileDataSource::SystemFileImpl {
         refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
     } catch (const ErrorText& error) {
       refusal = error;
+      changed.reset();
       // Nobody should add them again.
       const std::string areSaved = DorvServerErrorText(kCasebookCatalogue, kDictionaryNotSaved)
                                        .Format({file.name.GetGeneric()});
@@ -184,8 +189,7 @@ struct SystemFileDataSource::SystemFileImpl {
       writer->Finish();
       announcedCases = writer->caseCount();
       writer.reset();
-      if (changed && !refusal) put(source, std::move(*changed));
-      file.close();
+      close(source, std::move(changed));
     });
     TestAndStoreToVlt(file.name.GetGenericZ(), 3, 0);
     if (refusal) throw *refusal;
@@ -200,8 +204,7 @@ struct SystemFileDataSource::SystemFileImpl {
     try {
       named([&] {
         file.continueInCopy(/*insist=*/true);
-        put(source, std::move(*changed));
-        file.close();
+        close(source, std::move(changed));
       });
     } catch (...) {
       file.drop();
