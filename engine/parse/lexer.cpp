@@ -4,6 +4,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/masking.h"
 #include "engine/base/trace.h"
+#include "engine/parse/equivalents.h"
 #include "engine/parse/grammar.h"
 #include "platform/digits.h"
 #include "platform/sql_words.h"
@@ -57,11 +58,37 @@ static int successorOf(int token) {
   }
 }
 
+// Whether the parser stumbles by this word of other databases, as in IF(a > 1, b, c). A successor
+// of 0 stands for the word itself: LIMIT may be taken for an alias, and then it's by the number.
+static bool isForeign(std::u16string_view word, int successor) {
+  struct Foreign {
+    std::u16string_view word;
+    int successor;
+  };
+  constexpr Foreign kForeign[] = {
+      {u"DATE", TOKEN_STRING_LITERAL},
+      {u"DATETIME", 0},
+      {u"EXTRACT", '('},
+      {u"IF", '('},
+      {u"IIF", '('},
+      {u"INTERVAL", TOKEN_INTEGER_LITERAL},
+      {u"LIMIT", 0},
+      {u"LIMIT", TOKEN_INTEGER_LITERAL},
+      {u"LIMIT", '?'},
+  };
+  return std::ranges::any_of(kForeign, [&](const Foreign& each) {
+    return each.successor == successor && platform::equalsIgnoreCase(each.word, word);
+  });
+}
+
 int Lexer::sql_yylex(const char16_t*& value) {
   if (tracing(TM_INTERNAL_CALL)) traceCall();
   const std::u16string_view before = lastText_;
-  const int token = scan(), expected = successorOf(std::exchange(lastToken_, token));
+  const int token = scan(), previous = std::exchange(lastToken_, token);
+  const int expected = successorOf(previous);
   misused_ = expected && token != expected ? before : u"";
+  if (token == '%') foreign_ = u"%";
+  if (previous >= 0x80 && isForeign(before, token)) foreign_ = before;
   value = lastText_.data();
   hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;
   watchForPassword(token);
@@ -75,6 +102,8 @@ void Lexer::sql_yyerror(std::string_view message) const {
   const std::u16string_view misused = successorOf(lastToken_) ? lastText_ : misused_;
   if (!misused.empty() && !inPassword_)
     text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", misused);
+  const bool lastIsForeign = lastToken_ == TOKEN_IDENTIFIER && isForeign(lastText_, 0);
+  if (!inPassword_) text += adviceFor(platform::toUtf8(lastIsForeign ? lastText_ : foreign_));
   if (hasBlankInQuotes_) text += " A name in quotes can't begin with a blank.";
   TRACE(TM_INFORMATION, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::SyntaxErrorAtToken, 0, text);

@@ -49,6 +49,7 @@ class Lexer {
   std::u16string_view lastText_ = u"";  // of the last word, name, literal or comment
   int lastToken_ = 0;
   std::u16string_view misused_;  // the word before the last token, if it can't have been a keyword
+  std::u16string_view foreign_;  // the last word or sign that only other databases understand so
   bool hasBlankInQuotes_ = false;
   int tokenCount_ = 0;
   bool mayHavePassword_ = false;  // the statement doesn't begin with SELECT

@@ -293,6 +293,11 @@ class ExpressionValidator {
         fail(ArrayReferenceOnColumn, reference.name);
       }
     } else if (!replaceBySelectItem(exp, within) && !validateColumnAsScalarFunction(exp)) {
+      if (*rules_.clause && selectItemNamed(scope_.stmt, reference))
+        failWithText(InvalidColumn,
+                     formatted(damdrv_getErrorString(InvalidColumn) +
+                                   " Write its expression here, or name it in a query in FROM.",
+                               reference.name, rules_.clause));
       rules_.unknownColumn.raise(reference.name, rules_.clause);
     }
   }

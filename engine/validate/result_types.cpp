@@ -452,7 +452,7 @@ void validateScalarFunction(const Validation& v, SqlScalarCall& call) {
   const SqlScalarDesc* function = findScalarFunction(v.connection, call.name, count);
   if (!function) {
     if (v.connection.properties.validateScalarFunctions && !v.passThrough) {
-      fail(Message::UnsupportedFunction, call.name);
+      refuseCall(call, Message::UnsupportedFunction);
     }
     TRACE(TM_DETAIL, "dam_validate_scalar_func() Skipping validation of function %s.", call.name);
     call.resultType = SQL_VARCHAR;
@@ -461,9 +461,8 @@ void validateScalarFunction(const Validation& v, SqlScalarCall& call) {
   const int wanted = function->argumentCount;
   // A negative count -n means "at most n".
   if (wanted < 0 ? count > -wanted : count != wanted) {
-    failUnder(Message::UnsupportedFunction,
-              wanted < 0 ? Message::TooManyArguments : Message::WrongArgumentCount, call.name,
-              std::abs(wanted));
+    refuseCall(call, wanted < 0 ? Message::TooManyArguments : Message::WrongArgumentCount,
+               std::abs(wanted));
   }
   call.function = function;
   call.constant = function->constant;

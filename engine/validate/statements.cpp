@@ -67,7 +67,7 @@ void validateTableStatement(Validation& v, const Scope& scope) {
       SqlValExp& value = *item->value;
       validateExpression(v, scope, value, Place::kValues);
       if (!v.passThrough && value.call && !value.call->function)
-        fail(Message::UnsupportedFunction, value.call->name);
+        refuseCall(*value.call, Message::UnsupportedFunction);
     }
   }
 }

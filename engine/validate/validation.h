@@ -7,6 +7,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "engine/parse/equivalents.h"
 #include "engine/tree/factory.h"
 #include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
@@ -42,6 +43,15 @@ enum class Place { kSelectList, kWhere, kOn, kSetValue, kGroupBy, kHaving, kOrde
 template <class... Arguments>
 [[noreturn]] void failUnder(Message recordedAs, Message text, const Arguments&... arguments) {
   failWithText(recordedAs, formatted(damdrv_getErrorString(text), arguments...));
+}
+
+// Refuses a call, and says what to write instead if this is known.
+template <class... Arguments>
+[[noreturn]] void refuseCall(const SqlScalarCall& call, Message text,
+                             const Arguments&... arguments) {
+  failWithText(
+      Message::UnsupportedFunction,
+      formatted(damdrv_getErrorString(text), call.name, arguments...) + adviceFor(call.name));
 }
 
 // ---- statements.cpp
