@@ -18,6 +18,21 @@ constexpr size_t kRowsInKeylessBlock = 10000;
 // For so few, the database may as well compute a key of its own for each row.
 constexpr size_t kFewRows = 10;
 
+// The equalities that the engine tests for a correlated subquery whose text is the same for each
+// row of the enclosing query; none for any other.
+std::vector<JoinKeys::Equality> keysOfSameRows(const TableGroup& group) {
+  const SqlResultTable& layout = *group.last->resultTable;
+  std::vector<JoinKeys::Equality> keys;
+  if (!group.query.isCorrelated() || group.firstSlot > 0 || group.members.size() > 1 ||
+      rowsReadBy(group.pushdownExp, layout) & kOuterRow) {
+    return keys;
+  }
+  for (const SqlLogicExp* conjunct : conjunctsOf(group.restOfMatch)) {
+    if (const auto equality = equalityOf(conjunct->cond, layout)) keys.push_back(*equality);
+  }
+  return keys;
+}
+
 class GroupReader final : public RemoteReader, private RowSink {
  public:
   GroupReader(SqlStmtNode& query, int first, RowStream* outer)
@@ -29,6 +44,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         keys_(evaluator_, layout_, group_.keys),
         block_(keys_.encoder(), 0, group_.firstSlot),
         joined_(layout_),
+        keptKeys_(evaluator_, layout_, keysOfSameRows(group_), conjunctsOf(group_.restOfMatch)),
         call_(*group_.last, *this) {
     // Whether the text can say what follows the join must be known before it runs.
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
@@ -60,10 +76,15 @@ class GroupReader final : public RemoteReader, private RowSink {
     close();
     asked_ = false;
     waiting_.clear();
+    if (!kept_ && !keptKeys_.empty() && rowsGiven_ >= rowsBeforeKeeping_) keepRows();
+    // Where the key fails, the test of each row tells whether that is an error.
+    areFound_ =
+        kept_ && succeedsQuietly([&] { nextKept_ = kept_->find(keptKeys_.outerKey(*joined_)); });
   }
 
   bool produce(BatchSink& sink) override {
     sink_ = &sink;
+    if (areFound_) return giveKeptRows();
     do {
       checkQueryAbort(statement_);
       // Each turn fetches one portion of a result. When a block's result has ended, the outer rows
@@ -259,11 +280,50 @@ class GroupReader final : public RemoteReader, private RowSink {
     return more;
   }
 
+  // ---- A correlated subquery
+
+  // Of EXISTS (SELECT * FROM b WHERE ABS(b.x) = a.x) the database gives the same rows for each of
+  // a's. So they are kept, if memory allows it, and found by their keys. A match is often among the
+  // first rows, and then a large table need never be read whole. So no more are read for that than
+  // have been given before.
+  void keepRows() {
+    kept_.emplace(keptKeys_.encoder(), 0, layout_.columnSlotCount);
+    isKeeping_ = true;
+    const bool areKept = succeedsQuietly([&] {
+      ask();
+      while (fetch()) continue;
+    });
+    isKeeping_ = asked_ = false;
+    if (areKept) return;
+    kept_.reset();
+    rowsBeforeKeeping_ = 2 * rowsGiven_;
+  }
+
+  void keep(const SqlRow& row) {
+    const int64_t memory = statement_.connection.cacheOptions.memoryBytes;
+    if (kept_->size() >= rowsGiven_ || static_cast<int64_t>(kept_->bytes()) > memory)
+      throw Failure{};
+    kept_->add(keptKeys_.innerKey(row), row);
+  }
+
+  bool giveKeptRows() {
+    while (const JoinTable::Entry* entry = nextKept_) {
+      statement_.checkAbort();
+      nextKept_ = entry->next;
+      kept_->load(*entry, *joined_);
+      if (isMatch(*joined_)) deliver(*joined_);
+      if (sink_->full()) return true;
+    }
+    return false;
+  }
+
   // ---- Joining
 
   // Takes the call's row.
   void add(const SqlRow&) override {
     SqlRow& row = call_.row();
+    if (isKeeping_) return keep(row);
+    ++rowsGiven_;
     // If the database has computed the select list, the row is finished.
     if (group_.pushes(kStepSetFunctions)) {
       if (group_.isIncomplete) writeAll(makeBlock(0));  // which fails
@@ -336,6 +396,12 @@ class GroupReader final : public RemoteReader, private RowSink {
   JoinKeys keys_;
   JoinTable block_;
   ScratchRow joined_;
+
+  JoinKeys keptKeys_;
+  std::optional<JoinTable> kept_;
+  const JoinTable::Entry* nextKept_ = nullptr;
+  bool isKeeping_ = false, areFound_ = false;
+  size_t rowsGiven_ = 0, rowsBeforeKeeping_ = 1;
 
   Arena parameterMemory_;
   bool selectsRefusedValues_ = false;

@@ -114,6 +114,13 @@ TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
     EXPECT_THAT(textsDuring([&] { counted = rows(join + on); }), testing::SizeIs(2)) << on;
     EXPECT_EQ(counted, expected) << on;
   }
+  // The inner rows are read by the first run of a subquery, and again to be kept.
+  const std::string exists = "SELECT COUNT(*) FROM o WHERE EXISTS (SELECT * FROM a WHERE ";
+  for (const std::string where : {"ABS(a.k) = ABS(o.k)", "a.k > 0 AND UPPER(a.k) = o.k + 0"}) {
+    EXPECT_THAT(textsDuring([&] { counted = rows(exists + where + ")"); }), testing::SizeIs(3))
+        << where;
+    EXPECT_EQ(counted, expected) << where;
+  }
 }
 
 // As it compares no times there, SQLite would otherwise give each row with every other.
