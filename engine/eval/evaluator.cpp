@@ -42,7 +42,10 @@ void refuseDate(std::string_view text) {
 // A text must be all of the number that it is taken for: beside an INTEGER, 19.99 isn't 19.
 Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& result) {
   const Conversion outcome = convertForStoring(value, type, arena, result);
-  if (outcome == Conversion::Done && isNaNOfText(value, result)) return Conversion::NotANumber;
+  // It takes "nan", which Python and others write for a missing number.
+  if (outcome == Conversion::Done && isText(value.type) && isFloating(type) &&
+      std::isnan(result.floating()))
+    return Conversion::NotANumber;
   Value uncut;
   const bool mayBeCut =
       isInteger(type) && isText(value.type) &&

@@ -204,18 +204,34 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
-// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50" and "1 000".
+// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50" and "1 000",
+// whose blank may be one of several that aren't ASCII.
 bool isCutNumber(std::string_view text) {
   text = startOfNumber(text);
-  text.remove_prefix(leadingNumber(text).size());
-  return text.size() > 1 && std::strchr(",.' ", text[0]) && platform::isDigit(text[1]);
+  size_t position = leadingNumber(text).size();
+  if (position == text.size()) return false;
+  const char32_t next = platform::nextCharacter(text, position);
+  return position < text.size() && platform::isDigit(text[position]) &&
+         (next > 0x7F || std::strchr(",.' ", static_cast<char>(next)));
 }
 
 // What a CAST or a comparison takes for a number: of "2 pcs" the 2.
 Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
                          Value& result) {
   if (isNumber(type) && isCutNumber(text)) return Conversion::BadText;
-  if (!isDecimal(type)) return fromText(text, type, rule, arena, result);
+  const std::string_view number = platform::trim(text, kWhiteSpace);
+  if (isInteger(type) && number.find_first_of("eE") != text.npos && isWholeNumberText(number)) {
+    // The reader of integers would take "1e3" for 1.
+    const Conversion outcome = textToDecimal(number, SQL_NUMERIC, arena, result);
+    return outcome == Conversion::Done ? convertValue(result, type, arena, result) : outcome;
+  }
+  if (!isDecimal(type)) {
+    const Conversion outcome = fromText(text, type, rule, arena, result);
+    // Python and others write "nan" for a missing number.
+    const bool isMissing =
+        outcome == Conversion::Done && isFloating(type) && std::isnan(result.floating());
+    return isMissing ? Conversion::BadText : outcome;
+  }
   if (text.find_first_of("0123456789") == text.npos) return Conversion::BadDecimal;
   return fromText(validateNumeric(text) ? text : leadingNumber(text), type, rule, arena, result);
 }
@@ -253,9 +269,9 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
   }
-  if (isNarrowText(from) || isDecimal(from)) {
+  if (isDecimal(from)) return fromText(value.text(), type, ZeroRule::ZeroNumber, arena, result);
+  if (isNarrowText(from))
     return fromGivenText(value.text(), type, ZeroRule::ZeroNumber, arena, result);
-  }
   if ((isWideText(from) || isBinary(from)) && isBinary(type))
     return fromBytes(value.text(), type, arena, result);
   if (isWideText(from) && isWideText(type)) {
@@ -345,11 +361,6 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
       convertText(terminated, isInteger(type) ? SQL_NUMERIC : type, arena, exact);
   if (outcome != Conversion::Done) return outcome;
   return convertValue(plainDecimal(exact, arena), type, arena, result);
-}
-
-bool isNaNOfText(const Value& text, const Value& number) {
-  return isText(text.type) && isFloating(number.type) && !number.isNull() &&
-         std::isnan(number.floating());
 }
 
 bool recordCause(Conversion outcome, std::string_view destination) {

@@ -38,10 +38,6 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
 // Whether the text is a sign, digits with at most one point, and an exponent, and nothing more.
 bool isWholeNumberText(std::string_view text);
 
-// Whether a text has become a NaN. Python and others write "nan" for a missing number, and as the
-// greatest of all numbers it would pass for one.
-bool isNaNOfText(const Value& text, const Value& number);
-
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an
 // invalid number, a number out of range. Returns whether it had. The last two name the
 // `destination`, since ODBC clients see only the first error.

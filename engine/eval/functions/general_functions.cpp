@@ -44,16 +44,15 @@ Value converted(Call& call) {
   const XoType type = resultType(call);
   const size_t errors = currentErrors().size();
   try {
-    const Value number = call.converted(0, type);
-    if (!isNaNOfText(value, number)) return number;
+    return call.converted(0, type);
   } catch (const Failure&) {
     Value result;
     const Conversion outcome =
         convertValue(flatten(value, call.arena()), type, call.arena(), result);
     if (!isText(value.type) || outcome == Conversion::OutOfRange) throw;
     currentErrors().resize(errors);
+    failForText(call, value, type);
   }
-  failForText(call, value, type);
 }
 
 template <Message refusal>
