@@ -117,7 +117,7 @@ constexpr Dialect kDialects[] = {
      .endsTransactions = true,
      .shortSleep = "Timeout=100;",
      .lockedError = 5,
-     .needsGuard = true,
+     .isInProcess = true,
      .brokenViewError = 1,
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",

@@ -98,8 +98,9 @@ struct Dialect {
   // these words in the connection string it soon gives up, with this native error.
   std::string_view shortSleep;
   int lockedError = 0;
-  // Its driver would give a file's maker the rights of its readers (sqlite_guard.h).
-  bool needsGuard = false;
+  // It runs in this process: a file's maker would have the rights of its readers (sqlite_guard.h),
+  // and a fork would leave a connection without its locks.
+  bool isInProcess = false;
   // With this native error the catalog functions fail for a view whose table is gone.
   int brokenViewError = 0;
 

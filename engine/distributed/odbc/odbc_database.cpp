@@ -20,6 +20,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::u16string schema() const override { return session_.schema; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
+    session_.requireLocks();
     changes_.endOpenTransaction();
     return openOdbcResult(session_, call);
   }
@@ -29,6 +30,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     return openOdbcResult(session_, call);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
+    session_.requireLocks();
     return changes_.run(owner, changes);
   }
 
@@ -57,6 +59,7 @@ class OdbcDatabase final : public DamDbIpInterface {
 
  private:
   OdbcCatalog& catalog() {
+    session_.requireLocks();
     changes_.endOpenTransaction();
     return catalog_;
   }

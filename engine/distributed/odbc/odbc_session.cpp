@@ -64,7 +64,7 @@ void OdbcSession::logOn(const std::string& givenString) const {
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema)) + givenString;
   std::optional<SqliteGuard> guard;
-  if (dialect->needsGuard) guard.emplace();
+  if (dialect->isInProcess) guard.emplace();
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
   const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
   connection.check(
@@ -104,9 +104,18 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
     logOn(wordsFor(*dialect) + connectString);
   }
   if (repeats) lockWait.lockedError = dialect->lockedError;
-  if (!dialect->needsGuard) return;
+  if (!dialect->isInProcess) return;
   const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
   if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
+}
+
+void OdbcSession::requireLocks() const {
+  if (!dialect->isInProcess || process_ == getpid()) return;
+  addErrorWithState("08S01",
+                    formatted("Database %ls: this process was forked after its connection was "
+                              "made, which has lost its locks. Connect anew.",
+                              database));
+  throw Failure{};
 }
 
 void OdbcSession::enterSchema() {

@@ -2,6 +2,8 @@
 // that use it share.
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <functional>
 #include <string>
@@ -39,6 +41,8 @@ struct OdbcSession {
   // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
   // show a column's default.
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
+  // Fails in a forked child if others could change the database under it.
+  void requireLocks() const;
   // Fails if that statement is to stop.
   void checkAsker() const;
 
@@ -69,6 +73,7 @@ struct OdbcSession {
   std::u16string answerTo(std::string_view query);
 
   const DamConn* user_ = nullptr;
+  const pid_t process_ = getpid();
 };
 
 // Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.

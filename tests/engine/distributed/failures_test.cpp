@@ -1,5 +1,6 @@
 // Changes, calls, and all that can go wrong between the engine and a database.
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <clocale>
@@ -596,6 +597,24 @@ TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
   connect("[Database lite]\nConnect=" + known.substr(0, start) + path);
   EXPECT_THAT(errorOf("SELECT a FROM lite.t"), HasSubstr("connect failed"));
   EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+// It would go on without the locks that keep others from changing the file under it.
+TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER)"});
+  connect(servers().sections());
+  EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (1)"), 1);
+  const pid_t child = fork();
+  if (child == 0) {
+    const bool isRefused =
+        errorOf("SELECT id FROM lite.t").find("forked") != std::string::npos &&
+        errorOf("INSERT INTO lite.t VALUES (2)").find("forked") != std::string::npos;
+    _exit(isRefused ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_THAT(rows("SELECT id FROM lite.t"), ElementsAre("1"));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
