@@ -21,19 +21,10 @@ constexpr int kRealDigits = 7, kDoubleDigits = 15;
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 // What a text must look like to count as 0 when no other number can be read from it: anything;
-// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; a number, as "0.50" to
-// an INTEGER, or "", but not the "-" that stands for a missing one; or exactly "0".
-enum class ZeroRule { AnyText, ZeroText, ZeroNumber, SingleZero };
-
-bool countsAsZero(std::string_view text, ZeroRule rule) {
-  if (rule == ZeroRule::SingleZero) return text == "0";
-  if (rule == ZeroRule::ZeroNumber) {
-    const std::string_view number = platform::trim(text, kWhiteSpace);
-    return number.empty() || isWholeNumberText(number);
-  }
-  return rule == ZeroRule::AnyText ||
-         platform::trim(text).find_first_not_of("+-.0eE") == std::string_view::npos;
-}
+// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; to begin with a number,
+// as "0.50" and "0 kg" to an INTEGER, or to be empty, but not the "-" that stands for a missing
+// one; or only to begin with a number.
+enum class ZeroRule { AnyText, ZeroText, NumberOrEmpty, Number };
 
 // Skips what the C library skips before a number and from_chars doesn't.
 std::string_view startOfNumber(std::string_view text) {
@@ -42,6 +33,28 @@ std::string_view startOfNumber(std::string_view text) {
   text = platform::trim(text, kWhiteSpace);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   return text;
+}
+
+// The text up to where its number ends, as of "2 pcs" or "1.5x"; all of it if it begins with none.
+std::string_view leadingNumber(std::string_view text) {
+  const auto skip = [&](size_t at, std::string_view any) {
+    return std::min(text.find_first_not_of(any, at), text.size());
+  };
+  constexpr std::string_view kDigits = "0123456789";
+  const size_t start = skip(0, " "), whole = start + (start < text.size() && text[start] == '-');
+  const size_t point = skip(whole, kDigits);
+  const bool hasPoint =
+      point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
+  const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
+  return end - whole > hasPoint ? text.substr(0, end) : text;
+}
+
+bool countsAsZero(std::string_view text, ZeroRule rule) {
+  const std::string_view number = platform::trim(text, kWhiteSpace);
+  if (rule == ZeroRule::AnyText) return true;
+  if (rule == ZeroRule::ZeroText) return number.find_first_not_of("+-.0eE") == number.npos;
+  if (number.empty()) return rule == ZeroRule::NumberOrEmpty;
+  return isWholeNumberText(leadingNumber(startOfNumber(number)));
 }
 
 Conversion fromInteger(int64_t n, XoType type, Value& result) {
@@ -95,23 +108,9 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
   double x;
   if (!readDouble(text, x)) return Conversion::OutOfRange;
   // "0.0" is always a floating-point zero, also where an integer would have to be "0".
-  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::ZeroNumber)))
+  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::NumberOrEmpty)))
     return Conversion::BadText;
   return fromDouble(x, type, result);
-}
-
-// The text up to where its number ends, as of "2 pcs" or "1.5x"; all of it if it begins with none.
-std::string_view leadingNumber(std::string_view text) {
-  const auto skip = [&](size_t at, std::string_view any) {
-    return std::min(text.find_first_not_of(any, at), text.size());
-  };
-  constexpr std::string_view kDigits = "0123456789";
-  const size_t start = skip(0, " "), whole = start + (start < text.size() && text[start] == '-');
-  const size_t point = skip(whole, kDigits);
-  const bool hasPoint =
-      point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
-  const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
-  return end - whole > hasPoint ? text.substr(0, end) : text;
 }
 
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
@@ -204,15 +203,16 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
-// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50" and "1 000",
-// whose blank may be one of several that aren't ASCII.
+// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50", "1 000",
+// whose blank may be one of several that aren't ASCII, and "19.99-".
 bool isCutNumber(std::string_view text) {
   text = startOfNumber(text);
   size_t position = leadingNumber(text).size();
   if (position == text.size()) return false;
+  if (text.substr(position) == "-") return true;
   const char32_t next = platform::nextCharacter(text, position);
   return position < text.size() && platform::isDigit(text[position]) &&
-         (next > 0x7F || std::strchr(",.' ", static_cast<char>(next)));
+         (next > 0x7F || std::strchr(",.' _", static_cast<char>(next)));
 }
 
 // What a CAST or a comparison takes for a number: of "2 pcs" the 2.
@@ -233,7 +233,8 @@ Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Aren
     return isMissing ? Conversion::BadText : outcome;
   }
   if (text.find_first_of("0123456789") == text.npos) return Conversion::BadDecimal;
-  return fromText(validateNumeric(text) ? text : leadingNumber(text), type, rule, arena, result);
+  return fromText(isWholeNumberText(number) ? text : leadingNumber(startOfNumber(text)), type, rule,
+                  arena, result);
 }
 
 // A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account
@@ -269,9 +270,9 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
   }
-  if (isDecimal(from)) return fromText(value.text(), type, ZeroRule::ZeroNumber, arena, result);
+  if (isDecimal(from)) return fromText(value.text(), type, ZeroRule::NumberOrEmpty, arena, result);
   if (isNarrowText(from))
-    return fromGivenText(value.text(), type, ZeroRule::ZeroNumber, arena, result);
+    return fromGivenText(value.text(), type, ZeroRule::NumberOrEmpty, arena, result);
   if ((isWideText(from) || isBinary(from)) && isBinary(type))
     return fromBytes(value.text(), type, arena, result);
   if (isWideText(from) && isWideText(type)) {
@@ -280,7 +281,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   }
   if (isWideText(from)) {
     const std::string_view text = narrow(value.wideText(), arena);
-    return fromGivenText(text, type, ZeroRule::SingleZero, arena, result);
+    return fromGivenText(text, type, ZeroRule::Number, arena, result);
   }
   if (isDateTime(from) && isDateTime(type))
     return fromDateTime(*value.dateTime, from, type, arena, result);

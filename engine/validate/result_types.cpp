@@ -161,7 +161,12 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
   const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
-  if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
+  if (code == XO_TYPE_NONE) {
+    const bool moves = isDateTime(left.code) && isDecimal(right.code);
+    failWithText(Message::IncompatibleTypes,
+                 formatted(damdrv_getErrorString(Message::IncompatibleTypes) + "%s", left.code,
+                           right.code, moves ? " To add days, cast their number to INTEGER." : ""));
+  }
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
   }

@@ -13,12 +13,15 @@
 namespace datafiles {
 namespace {
 
+bool isSame(const struct stat& file, const struct stat& other) {
+  return file.st_ino == other.st_ino && file.st_dev == other.st_dev;
+}
+
 // Whether the process has a descriptor of the file that passes.
 bool hasOpen(const struct stat& file, const std::function<bool(int)>& passes) {
   const auto isOf = [&](int descriptor) {
     struct stat other;
-    return fstat(descriptor, &other) == 0 && other.st_ino == file.st_ino &&
-           other.st_dev == file.st_dev;
+    return fstat(descriptor, &other) == 0 && isSame(file, other);
   };
   const std::unique_ptr<DIR, int (*)(DIR*)> all(opendir("/proc/self/fd"), closedir);
   while (const dirent* each = all ? readdir(all.get()) : nullptr) {
@@ -38,8 +41,10 @@ ssize_t readStart(const std::string& path, std::span<char> start) {
     size = pread(descriptor, start.data(), start.size(), 0);
     return size >= 0;
   };
-  struct stat status;
-  if (stat(path.c_str(), &status) == 0 && hasOpen(status, readsFrom)) return size;
+  struct stat status, now;
+  // One that was replaced meanwhile may have left its number to the next that is written.
+  while (stat(path.c_str(), &status) == 0 && hasOpen(status, readsFrom))
+    if (stat(path.c_str(), &now) == 0 && isSame(now, status)) return size;
 
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return -1;

@@ -87,7 +87,8 @@ Value castToSize(Call& call) {
     return cutTo(size, value, call.arena());
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
-  if (scale < 0) return value;
+  // Of '007' and '1e3', others need the plain digits.
+  if (scale < 0) return Decimal::parse(value.text()).toValue(value.type, call.arena());
   const Value cut = Decimal::parse(value.text())
                         .rounded(scale, Rounding::TowardZero)
                         .toValue(value.type, call.arena());

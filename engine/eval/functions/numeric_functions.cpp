@@ -53,11 +53,13 @@ Value modulo(Call& call) {
 template <Value (*body)(const Value&, int64_t, Arena&)>
 Value followingType(Call& call) {
   XoType type = call.declaredType(0);
-  if (type == SQL_CHAR || type == SQL_VARCHAR || !isScalar(type)) type = SQL_DOUBLE;
+  if ((isText(type) && !isLong(type)) || !isScalar(type)) type = SQL_DOUBLE;
   if (!isNumber(type) || type == SQL_DECIMAL || type == SQL_TINYINT || type == SQL_BIT) {
     TRACE(TM_ERROR, "%s() Result expression of type:%d is not supported",
           call.node().function->messageName, type);
-    throw Failure{};  // the caller reports the function as failed
+    addErrorWithState("HY000", formatted("%s takes no %s. Cast it to NUMERIC or INTEGER.",
+                                         call.node().name, getSqlTypeName(type)));
+    throw Failure{};
   }
   const Value x = call.argument(0, type);
   const Value n = x.isNull() || call.count() < 2 ? x : call.argument(1, SQL_INTEGER);
