@@ -95,8 +95,10 @@ class Reader {
  private:
   // The line itself isn't shown: it may hold a password.
   [[noreturn]] void refuse(size_t line, const std::string& reason) const {
-    failWithText(Message::General, formatted("%s, line %d: %s.", path_, line, reason));
+    failWithText(Message::General, formatted("%s: %s.", placeOf(line), reason));
   }
+
+  std::string placeOf(size_t line) const { return formatted("%s, line %d", path_, line); }
 
   void add(const Section& section, bool databases) {
     const std::string_view header = section.name;
@@ -171,7 +173,8 @@ class Reader {
     const std::vector<std::string_view> parts = split(name, '.');
     if (parts.size() != 3 || !list_.database(toUtf16(parts[0])))
       refuse(section.line, "Codes are for database.table.column, of a database in this file");
-    DatabaseList::Codes codes{toUtf16(parts[0]), toUtf16(parts[1]), toUtf16(parts[2])};
+    DatabaseList::Codes codes{toUtf16(parts[0]), toUtf16(parts[1]), toUtf16(parts[2]),
+                              placeOf(section.line)};
     if (list_.codesOf(codes.database, codes.table, codes.column) != kNotSet)
       refuse(section.line, "The column has codes already");
     for (const Entry& entry : section.entries) {

@@ -16,6 +16,7 @@ struct DatabaseList {
   };
   struct Codes {
     std::u16string database, table, column;
+    std::string place;  // the file and the line
     std::map<std::u16string, std::u16string, std::less<>> toGlobal, toDatabase;
   };
   struct View {

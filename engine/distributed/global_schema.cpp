@@ -74,6 +74,22 @@ void requireDistinctNames(const Location& table, const std::vector<CatalogColumn
   }
 }
 
+// Otherwise a search for a meaning would just find nothing. Whether the table is spelled right
+// can't be told, as it may be made later.
+void requireCodedColumns(const DatabaseList& list, const Location& table,
+                         const std::vector<CatalogColumn>& columns) {
+  for (const DatabaseList::Codes& codes : list.codes) {
+    if (equalsIgnoreCase(codes.database, table.database) &&
+        equalsIgnoreCase(codes.table, table.name) &&
+        std::ranges::none_of(columns, [&](const CatalogColumn& column) {
+          return equalsIgnoreCase(column.name, codes.column);
+        })) {
+      failWithText(Message::General, formatted("%s: Table %ls.%ls has no column %ls.", codes.place,
+                                               table.database, table.name, codes.column));
+    }
+  }
+}
+
 }  // namespace
 
 const char16_t* GlobalSchema::qualifier() const {
@@ -232,7 +248,10 @@ void GlobalSchema::describe(const Request& request) {
       switch (kind) {
         case DAMOBJ_TYPE_TABLE: addTable(request, table.database, table.name, u"TABLE"); break;
         case DAMOBJ_TYPE_COLUMN:
-          if (sought.isOneName()) requireDistinctNames(table, columnsOf(table));
+          if (sought.isOneName()) {
+            requireDistinctNames(table, columnsOf(table));
+            requireCodedColumns(list_, table, columnsOf(table));
+          }
           for (const CatalogColumn& column : columnsOf(table)) addColumn(request, table, column);
           break;
         case DAMOBJ_TYPE_STAT: addIndexes(request, table); break;

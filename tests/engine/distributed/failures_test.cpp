@@ -771,6 +771,20 @@ TEST_F(Distributed, AFaultyLineFailsTheConnectAndIsNamed) {
         << list;
 }
 
+TEST_F(Distributed, CodesOfAMissingColumnFailTheStatementsOnTheirTable) {
+  servers().execute("lite", {"CREATE TABLE t (region VARCHAR(5))", "CREATE TABLE u (a INTEGER)"});
+  connect("[Codes lite.T.regoin]\nN=North\n[Codes lite.later.r]\nN=North\n" + servers().sections());
+  for (const char* sql : {"SELECT * FROM t", "SELECT 1 FROM u, t", "INSERT INTO t VALUES ('N')"})
+    EXPECT_THAT(errorOf(sql),
+                HasSubstr("databases.ini, line 1: Table lite.t has no column regoin."))
+        << sql;
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM LF_COLUMNS WHERE column_name = 'region'"),
+              ElementsAre("1"));
+  servers().execute("lite",
+                    {"CREATE TABLE later (r VARCHAR(5))", "INSERT INTO later VALUES ('N')"});
+  EXPECT_THAT(rows("SELECT r FROM later"), ElementsAre("North"));
+}
+
 TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
   servers().execute("lite", {"CREATE TABLE t (a INTEGER)"});
   options.traceFile = folder.pathOf("trace");
