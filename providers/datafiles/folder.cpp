@@ -2,6 +2,7 @@
 #include "providers/datafiles/folder.h"
 
 #include <dirent.h>
+#include <unicode/normalizer2.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -23,6 +24,13 @@ constexpr const char16_t* kSystemTables[] = {u"LF_TABLES", u"LF_COLUMNS",     u"
 
 // One that is shown on a terminal must not steer it.
 bool isControl(char16_t unit) { return unit < u' ' || (unit >= 0x7F && unit < 0xA0); }
+
+// Macs write the ö of a file's name as an o and two dots, which looks the same and nobody types.
+std::u16string composed(const char16_t* name) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::UnicodeString text = icu::Normalizer2::getNFCInstance(status)->normalize(name, status);
+  return {text.getBuffer(), static_cast<std::size_t>(text.length())};
+}
 
 bool canNameTable(const std::u16string& name) {
   return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(name, isControl) &&
@@ -82,7 +90,7 @@ void Folder::readEntries() {
   entries_.clear();
   const FileVersion version(path_);
   const auto add = [this](std::string_view usualName, std::string_view fileName) {
-    std::u16string name = wide(usualName.substr(0, usualName.rfind('.')));
+    std::u16string name = composed(wide(usualName.substr(0, usualName.rfind('.'))).c_str());
     if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
   };
   std::vector<std::string> spareNames;
@@ -159,7 +167,9 @@ std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWa
 
 // A statement asks for its table four times. Some mounted file systems don't keep a folder's time,
 // so a name is never called unknown on the word of old entries.
-std::optional<Table> Folder::find(const char16_t* name, Purpose purpose) {
+std::optional<Table> Folder::find(const char16_t* spelling, Purpose purpose) {
+  const std::u16string composedName = composed(spelling);
+  const char16_t* const name = composedName.c_str();
   if (FileVersion(path_).confirms(listed_)) {
     if (const Table* only = purpose == Purpose::kOpen ? onlyKnownFile(name) : nullptr) return *only;
     if (std::optional<Table> table = findAmongEntries(name)) return table;

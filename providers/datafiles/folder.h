@@ -28,7 +28,7 @@ class Folder {
   // A name only ever selects among the folder's entries. One that two files share is refused. Who
   // opens the file at once learns there that it has changed, and may be spared a look at it.
   enum class Purpose { kDescribe, kOpen };
-  std::optional<Table> find(const char16_t* name, Purpose purpose);
+  std::optional<Table> find(const char16_t* spelling, Purpose purpose);
   // The same for describing, with the answer that this preparation has had before.
   std::optional<Table> findFor(std::int32_t preparation, const char16_t* name);
 

@@ -36,7 +36,9 @@ const char16_t* wantedColumn(DAM_OBJ search) {
 std::vector<Table> tablesFor(const SchemaRequest& request, const char16_t* wanted, Folder& folder) {
   if (!namesOneTable(request.search, wanted))
     return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; });
-  const std::optional<Table> table = folder.findFor(request.preparation, wanted);
+  std::optional<Table> table = folder.findFor(request.preparation, wanted);
+  // The engine knows no other spelling than the one with which it asks.
+  if (table && !sameName(table->name.c_str(), wanted)) table->name = wanted;
   return table ? std::vector{*table} : std::vector<Table>();
 }
 

@@ -314,6 +314,19 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
 }
 
+// As Macs write names: "o" and two dots for "ö".
+TEST_F(DataSource, AFileIsFoundByItsNameHoweverItsLettersAreComposed) {
+  writeNumbers("Ko\u0308ln.sav", {1});
+  Session session(connectString());
+  Statement list(session);
+  list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+  EXPECT_EQ(list.rows(), "SCHEMA,LFUSER,K\u00F6ln,TABLE,NULL");
+  for (const char* name : {"K\u00F6ln", "K\u00D6LN", "\"Ko\u0308ln\""})
+    EXPECT_EQ(session.rows("SELECT x FROM "s + name), "1") << name;
+  writeNumbers("k\u00F6ln.sav", {2});
+  EXPECT_THAT(session.failure("SELECT x FROM K\u00F6ln"), HasSubstr("Rename one"));
+}
+
 // By POSIX, closing a file gives up all the process's locks on it.
 TEST_F(DataSource, TheApplicationKeepsItsLocksOnOtherFilesThere) {
   writeNumbers("answers.sav", {1});
