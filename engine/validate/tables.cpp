@@ -341,8 +341,12 @@ void getTableSchemaInfo(Validation& v, SqlTableNode& table, bool needsAllColumns
   XmTree scratch;
   const ConnectionProperties& properties = v.connection.properties;
   if (!properties.dynamicSchema || !bindFromDynamicSchema(v, table, scratch, needsAllColumns)) {
-    if (properties.dynamicSchema && !properties.viewsInEngine)
+    if (properties.dynamicSchema && !properties.viewsInEngine) {
+      // The wrong name may be the database's.
+      if (v.connection.distribution && !table.owner.empty())
+        fail(Message::TableNotFound, formatted("%ls.%ls", table.owner, table.name));
       fail(Message::TableNotFound, table.name);
+    }
     bindFromSchemaDatabase(v, table, scratch);
   }
   if (table.columnsComplete && table.columns.empty())

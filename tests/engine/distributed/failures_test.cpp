@@ -41,6 +41,7 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
         << name;
   }
   EXPECT_THAT(errorOf("SELECT * FROM t"), HasSubstr("ambiguous: it may be pg.t or maria.t"));
+  EXPECT_THAT(errorOf("SELECT * FROM pgs.t"), HasSubstr("Base table:pgs.t not found."));
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
   EXPECT_THAT(errorOf("UPDATE lite.t SET p = (SELECT q FROM lite.t o WHERE o.id = t.id)"),
               HasSubstr("let it select MAX"));
