@@ -5,10 +5,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <functional>
 #include <memory>
+#include <vector>
 
 namespace datafiles {
 namespace {
@@ -17,20 +19,29 @@ bool isSame(const struct stat& file, const struct stat& other) {
   return file.st_ino == other.st_ino && file.st_dev == other.st_dev;
 }
 
+std::vector<int> openDescriptors() {
+  std::vector<int> open;
+  if (const std::unique_ptr<DIR, int (*)(DIR*)> all(opendir("/proc/self/fd"), closedir); all) {
+    while (const dirent* each = readdir(all.get()))
+      if (each->d_name[0] != '.') open.push_back(std::atoi(each->d_name));
+    return open;
+  }
+  // A server may have put itself where there is no /proc.
+  constexpr long kMost = 65536;
+  for (int number = 0; number < std::min(sysconf(_SC_OPEN_MAX), kMost); ++number)
+    if (fcntl(number, F_GETFD) >= 0) open.push_back(number);
+  return open;
+}
+
 // Whether the process has a descriptor of the file that passes.
 bool hasOpen(const struct stat& file, const std::function<bool(int)>& passes) {
   const auto isOf = [&](int descriptor) {
     struct stat other;
     return fstat(descriptor, &other) == 0 && isSame(file, other);
   };
-  const std::unique_ptr<DIR, int (*)(DIR*)> all(opendir("/proc/self/fd"), closedir);
-  while (const dirent* each = all ? readdir(all.get()) : nullptr) {
-    const int descriptor = std::atoi(each->d_name);
-    // Another thread may give the number to another file meanwhile.
-    if (each->d_name[0] != '.' && isOf(descriptor) && passes(descriptor) && isOf(descriptor))
-      return true;
-  }
-  return false;
+  // Another thread may give the number to another file meanwhile.
+  return std::ranges::any_of(openDescriptors(),
+                             [&](int each) { return isOf(each) && passes(each) && isOf(each); });
 }
 
 }  // namespace
