@@ -59,7 +59,7 @@ void DeDup(std::vector<DSDocument>& documents);
 // last date line are passed over. A date that can't be read leaves the date of a new document.
 [[nodiscard]] std::vector<DSDocument> GetDocuments(const DORV_DataSource& source);
 
-// Replaces them. No date lines are added.
+// Replaces them, and leaves the lines that GetDocuments passes over. No date lines are added.
 void SaveDocuments(const std::vector<DSDocument>& documents, DORV_DataSource& source);
 
 #pragma GCC visibility pop

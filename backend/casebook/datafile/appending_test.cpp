@@ -283,6 +283,23 @@ TEST_F(Appending, ALabelThatTheDiskHasRefusedIsSavedByTheNextClose) {
   }
 }
 
+TEST_F(Appending, UnderADictionaryInAnotherOrderThereAreNoNewCases) {
+  const std::string other = folder.pathOf("other.sav");
+  for (const auto& [name, first, second] :
+       {std::tuple(path, "age", "pay"), {other, "pay", "age"}}) {
+    const auto file = newFile(name, {});
+    addVariable(*file, first);
+    addVariable(*file, second);
+    file->AddCase(DORV_Case(*file));
+    file->Close();
+  }
+  const std::string before = readFile(path);
+  const auto source = open();
+  source->CopyDictionary(SystemFileDataSource(other, "", false));
+  EXPECT_EQ(ERROR_OF(source->AddCase(DORV_Case(*source))), 1209);
+  EXPECT_EQ(readFile(path), before);
+}
+
 TEST_F(Appending, AReadOnlyFolderAndAnotherOwnerAreNoObstacle) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   for (const Form form : kPlainForms) {

@@ -184,6 +184,10 @@ TEST(Documents, ComeBackWithTheirDates) {
   ASSERT_EQ(documents.size(), 2U);
   EXPECT_EQ(std::tuple(documents[0].Year(), documents[0].Size()), std::tuple(1950, 2));
   EXPECT_EQ(documents[1][1], padded("and two"));
+  SaveDocuments({first}, source);
+  EXPECT_EQ(
+      DORV_DataSource::Extension(source, 0).Elements(),
+      padded("Wave one") + padded("   (Entered 05-Mar-1950)") + padded("") + padded("no date"));
 
   const std::pair<std::string, std::array<int, 3>> dates[] = {
       {"07 DEC 99)", {1999, 12, 7}}, {"07-dec-1963", {1963, 12, 7}}, {"01-Jan-0000)", {0, 1, 1}},

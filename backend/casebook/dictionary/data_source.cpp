@@ -56,6 +56,7 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
   copy->casePlaces = pData->casePlaces;
+  copy->caseVersion = 0;
   copy->isBorrowed = true;
   copy->parentPlaces = pData->parentPlaces;
   copy->isEncodingChosen = pData->isEncodingChosen;

@@ -67,6 +67,17 @@ std::optional<Date> parseDate(std::string_view text) {
               *day};
 }
 
+// What other programs may write, and GetDocuments passes over: the text after the last date line.
+std::string undatedLinesOf(const DORV_DataSource& source) {
+  const DORV_DataSource::Extension extension(source, kBlock);
+  const std::string& block = extension.Impl()->Elements();
+  std::size_t start = 0;
+  for (std::size_t line = 0; line + kLineBytes <= block.size(); line += kLineBytes)
+    if (block.compare(line, kDateLineStart.size(), kDateLineStart) == 0) start = line + kLineBytes;
+  const std::size_t text = block.find_first_not_of(' ', start);
+  return text == block.npos ? "" : block.substr(text - (text - start) % kLineBytes);
+}
+
 void appendLine(std::string& block, std::string_view line) {
   const std::size_t end = block.size() + kLineBytes;
   block += line;
@@ -157,10 +168,13 @@ std::vector<DSDocument> GetDocuments(const DORV_DataSource& source) {
 }
 
 void SaveDocuments(const std::vector<DSDocument>& documents, DORV_DataSource& source) {
+  const std::string undated = undatedLinesOf(source);
   std::string block;
   for (const DSDocument& document : documents) {
     if (&document != &documents.front()) appendLine(block, "");
     for (int line = 0; line < document.Size(); ++line) appendLine(block, document[line]);
   }
+  if (!block.empty() && !undated.empty()) appendLine(block, "");
+  block += undated;
   source.SetExtension(kBlock, 1, static_cast<long>(block.size()), block.data());
 }
