@@ -8,16 +8,17 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 namespace datafiles {
 namespace {
 
-bool isSame(const struct stat& file, const struct stat& other) {
-  return file.st_ino == other.st_ino && file.st_dev == other.st_dev;
-}
+using Identity = std::pair<dev_t, ino_t>;
+Identity identityOf(const struct stat& file) { return {file.st_dev, file.st_ino}; }
 
 std::vector<int> openDescriptors() {
   std::vector<int> open;
@@ -33,38 +34,50 @@ std::vector<int> openDescriptors() {
   return open;
 }
 
-// Whether the process has a descriptor of the file that passes.
-bool hasOpen(const struct stat& file, const std::function<bool(int)>& passes) {
-  const auto isOf = [&](int descriptor) {
+// Whether this process may have locked the file by another descriptor. Of several locks the system
+// names only one, which may be another program's.
+bool mayBeLockedHere(int file) {
+  struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+  if (fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type == F_UNLCK) return false;
+  struct stat own;
+  if (fstat(file, &own) != 0) return true;
+  return std::ranges::any_of(openDescriptors(), [&](int each) {
     struct stat other;
-    return fstat(descriptor, &other) == 0 && isSame(file, other);
-  };
-  // Another thread may give the number to another file meanwhile.
-  return std::ranges::any_of(openDescriptors(),
-                             [&](int each) { return isOf(each) && passes(each) && isOf(each); });
+    return each != file && fstat(each, &other) == 0 && identityOf(other) == identityOf(own);
+  });
 }
+
+struct Kept {
+  std::mutex mutex;
+  std::map<Identity, int> files;
+};
 
 }  // namespace
 
 ssize_t readStart(const std::string& path, std::span<char> start) {
-  ssize_t size = -1;
-  const auto readsFrom = [&](int descriptor) {
-    size = pread(descriptor, start.data(), start.size(), 0);
-    return size >= 0;
-  };
-  struct stat status, now;
-  // One that was replaced meanwhile may have left its number to the next that is written.
-  while (stat(path.c_str(), &status) == 0 && hasOpen(status, readsFrom))
-    if (stat(path.c_str(), &now) == 0 && isSame(now, status)) return size;
-
+  static Kept& kept = *new Kept;  // threads may go on while the program ends
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0) {
+    const std::lock_guard lock(kept.mutex);
+    if (const auto known = kept.files.find(identityOf(status)); known != kept.files.end()) {
+      const ssize_t size = pread(known->second, start.data(), start.size(), 0);
+      if (!mayBeLockedHere(known->second)) {
+        close(known->second);
+        kept.files.erase(known);
+      }
+      return size;
+    }
+  }
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return -1;
-  readsFrom(file);
+  const ssize_t size = read(file, start.data(), start.size());
   const int error = errno;
-  // What another thread has opened since, or opened only for writing, may be locked. Then this one
-  // stays open, and is found the next time.
-  if (fstat(file, &status) != 0 || !hasOpen(status, [file](int other) { return other != file; }))
+  if (!mayBeLockedHere(file)) {
     close(file);
+  } else if (fstat(file, &status) == 0) {
+    const std::lock_guard lock(kept.mutex);
+    kept.files.try_emplace(identityOf(status), file);
+  }
   errno = error;
   return size;
 }
