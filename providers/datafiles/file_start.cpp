@@ -35,10 +35,12 @@ std::vector<int> openDescriptors() {
 }
 
 // Whether this process may have locked the file by another descriptor. Of several locks the system
-// names only one, which may be another program's.
+// names only one, which may be another program's. Those of an open file, such as our own, have no
+// process, and are safe.
 bool mayBeLockedHere(int file) {
   struct flock lock = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
-  if (fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type == F_UNLCK) return false;
+  if (fcntl(file, F_OFD_GETLK, &lock) == 0 && (lock.l_type == F_UNLCK || lock.l_pid < 0))
+    return false;
   struct stat own;
   if (fstat(file, &own) != 0) return true;
   return std::ranges::any_of(openDescriptors(), [&](int each) {

@@ -83,8 +83,13 @@ Value castToSize(Call& call) {
         call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
   const int size = call.node().precision, scale = call.node().scale;
-  if (size != kNotSet && !value.isNull() && (isText(value.type) || isBinary(value.type)))
+  if (size != kNotSet && !value.isNull() && (isText(value.type) || isBinary(value.type))) {
+    const std::string number = isNumber(call.raw(0).type) ? displayText(value) : "";
+    const size_t room = size, point = number.find('.');
+    if (number.size() > room && (point > room || number.find_first_of("eE") != number.npos))
+      failOutOfRange();
     return cutTo(size, value, call.arena());
+  }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   // Of '007' and '1e3', others need the plain digits.
