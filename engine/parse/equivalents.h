@@ -17,6 +17,7 @@ inline constexpr const char* kMonthText = "CAST(x AS VARCHAR(7)) for a month suc
 inline constexpr const char* kPartOfDate = "YEAR(x), MONTH(x) and the like";
 inline constexpr Equivalent kEquivalents[] = {
     {"%", "MOD(a, b)"},
+    {"%s", "? for a parameter"},
     {"CEIL", "CEILING(x)"},
     {"CHARINDEX", "POSITION(part, x)"},
     {"CHR", "NCHAR(x)"},

@@ -87,7 +87,8 @@ int Lexer::sql_yylex(const char16_t*& value) {
   const int token = scan(), previous = std::exchange(lastToken_, token);
   const int expected = successorOf(previous);
   misused_ = expected && token != expected ? before : u"";
-  if (token == '%') foreign_ = u"%";
+  // Python's other drivers write %s and %(name)s for a parameter.
+  if (token == '%') foreign_ = peek() == 's' || peek() == '(' ? u"%s" : u"%";
   if (previous >= 0x80 && isForeign(before, token)) foreign_ = before;
   value = lastText_.data();
   hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;

@@ -3,8 +3,8 @@
 //
 //     000000000000000000000005.0000000000000000
 //
-// Rows count from 1 here. Nothing checks that the cases are still in the order of the index: whoever
-// selects or moves cases, or removes variables, empties it.
+// Rows count from 1 here. Nothing checks that the cases are still in the order of the index:
+// whoever selects or moves cases, or removes variables, empties it.
 #pragma once
 
 #include <cstdint>

@@ -102,9 +102,6 @@ Value castToSize(Call& call) {
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.
 Value decode(Call& call) {
-  auto read = [&](int i, XoType type, Message refusal) {
-    return explained([&] { return call.argument(i, type); }, refusal, type);
-  };
   XoType type = call.declaredType(1);
   if (!isScalar(type)) type = call.actualType(0);
   // 1.5 is not 1, and a BIGINT may exceed what it is searched for.
@@ -112,16 +109,22 @@ Value decode(Call& call) {
     const XoType other = call.declaredType(i);
     if (other != type && isNumber(other)) type = commonType(type, other);
   }
+  // A text with places is no integer, but not therefore an error.
+  const bool mayHavePlaces = isInteger(type) && isText(call.declaredType(0));
+  const auto read = [&](int i, Message refusal) {
+    return explained([&] { return call.argument(i, mayHavePlaces ? SQL_NUMERIC : type); }, refusal,
+                     type);
+  };
   const auto choose = [&](int i) {
     return explained([&] { return call.chosen(i, resultType(call)); }, Message::DecodeResult,
                      resultType(call));
   };
   const unsigned flags =
       comparisonFlags(call.evaluator().statement().connection, call.node().arguments[0]);
-  const Value x = read(0, type, Message::DecodeInput);
+  const Value x = read(0, Message::DecodeInput);
   int i = 1;
   for (; i + 1 < call.count(); i += 2) {
-    const Value search = read(i, type, Message::DecodeSearch);
+    const Value search = read(i, Message::DecodeSearch);
     if (x.isNull() || search.isNull() ? x.isNull() == search.isNull()
                                       : compareValues(x, search, flags) == 0)
       return choose(i + 1);
