@@ -51,6 +51,9 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
                ? oneByOne
                : " Its subquery must give one row for sure: let it select MAX(...).";
   }
+  if (target.dialect().beginAlone.empty())
+    hint +=
+        " Others may change the rows in between: add what must still hold, as AND who = 'free'.";
   addErrorWithState(
       "HYC00",
       formatted(

@@ -115,6 +115,7 @@ constexpr Dialect kDialects[] = {
      .hasLimit = true,
      .storesAnything = true,
      .endsTransactions = true,
+     .beginAlone = "BEGIN IMMEDIATE",
      .shortSleep = "Timeout=100;",
      .lockedError = 5,
      .isInProcess = true,

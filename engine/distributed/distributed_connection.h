@@ -61,6 +61,7 @@ class DistributedConnection final : public Distribution {
   bool replaceByTranslation(DamStmt& statement) override;
   std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,
                                            RowStream* outer) override;
+  std::shared_ptr<void> holdForChange(SqlStmtNode& node) override;
   int64_t change(SqlStmtNode& node, std::span<const std::span<Value>> rows) override;
   Execution* makeCall(DamStmt& statement) override;
 

@@ -104,8 +104,10 @@ class ChangeExecution final : public Execution {
 
  private:
   ResultState changeRemoteRows() {
+    Distribution& distribution = *statement_.connection.distribution;
+    const std::shared_ptr<void> held = distribution.holdForChange(node_);
     const InputRows rows = node_.type == DAM_INSERT ? rowsToInsert() : InputRows();
-    remoteRows_ = statement_.connection.distribution->change(node_, rows);
+    remoteRows_ = distribution.change(node_, rows);
     close();
     return ResultState::kComplete;
   }

@@ -19,16 +19,49 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
+std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner) {
+  if (session_.dialect->beginAlone.empty()) return {};
+  endOpenTransaction();
+  session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+  inTransaction_ = isHeld_ = true;
+  const std::shared_ptr<void> held(nullptr, [this](void*) {
+    if (!std::exchange(isHeld_, false)) return;
+    // Nothing has been changed, and a ROLLBACK would end the results that are open.
+    if (SQL_SUCCEEDED(endTransaction(SQL_COMMIT)))
+      inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
+    else
+      succeeds([&] { rollBack(); });
+  });
+  // The driver begins a transaction of its own before the first text, which locks nothing.
+  for (const std::string_view text : {std::string_view("COMMIT"), session_.dialect->beginAlone}) {
+    const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+    const auto execute = [&] {
+      return odbc().ExecDirect(handle, argument(std::string(text)), SQL_NTS);
+    };
+    handle.check(session_.lockWait.run(
+        handle, [&] { return session_.watch.run(owner, handle, execute); },
+        [&] { owner.checkCancelAndTimeout(); }));
+  }
+  return held;
+}
+
 int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   // A single text of our own kind is whole or nothing by itself, and without a transaction, whose
   // end would close the results that are open.
   const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
                        changes.front().parameters.size() == 1;
-  endOpenTransaction();
-  endTransactionOfCursors(owner);
-  if (!isWhole) {
-    session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
-    inTransaction_ = true;
+  if (std::exchange(isHeld_, false)) {
+    // SQLite ends the transaction if a reading has run out of disk or memory. Otherwise this only
+    // fails.
+    const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+    odbc().ExecDirect(handle, argument(std::string("BEGIN")), SQL_NTS);
+  } else {
+    endOpenTransaction();
+    endTransactionOfCursors(owner);
+    if (!isWhole) {
+      session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+      inTransaction_ = true;
+    }
   }
   const size_t knownErrors = currentErrors().size();
   int64_t rows = 0;
@@ -79,7 +112,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
 }
 
 void OdbcChanges::endOpenTransaction() {
-  if (inTransaction_) rollBack();
+  if (inTransaction_ && !isHeld_) rollBack();
 }
 
 // The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits

@@ -1,6 +1,7 @@
 // The changes of a database's rows, and the transactions that make them whole or nothing.
 #pragma once
 
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -16,7 +17,8 @@ class OdbcChanges {
   OdbcChanges(const OdbcChanges&) = delete;
   ~OdbcChanges();
 
-  // As DamDbIpInterface::change.
+  // As DamDbIpInterface::hold and its `change`.
+  std::shared_ptr<void> hold(DamStmt& owner);
   int64_t run(DamStmt& owner, std::span<const Change> changes);
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
@@ -40,6 +42,7 @@ class OdbcChanges {
 
   OdbcSession& session_;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
+  bool isHeld_ = false;         // that transaction has begun, but not the change
 };
 
 }  // namespace engine

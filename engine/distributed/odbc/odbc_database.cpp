@@ -29,6 +29,10 @@ class OdbcDatabase final : public DamDbIpInterface {
     changes_.endTransactionOfCursors(call.statement());
     return openOdbcResult(session_, call);
   }
+  std::shared_ptr<void> hold(DamStmt& owner) override {
+    session_.requireLocks();
+    return changes_.hold(owner);
+  }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
     session_.requireLocks();
     return changes_.run(owner, changes);

@@ -119,6 +119,35 @@ TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
   }
 }
 
+// Or two people would be given the same seat, or the same number.
+TEST_F(Distributed, NobodyChangesAnSqliteFileWhileAChangeReadsIt) {
+  servers().execute("lite", {"CREATE TABLE t (id INTEGER, k INTEGER, who VARCHAR(9))"});
+  connect(servers().sections());
+  const auto other = sqltest::openOdbc(servers().connectString("lite"));
+  const std::string free = "WHERE id IN (SELECT id FROM lite.t WHERE who LIKE 'f%')";
+  for (const auto& [change, left] : std::vector<std::pair<std::string, Texts>>{
+           {"UPDATE lite.t SET k = (SELECT MAX(k) + 1 FROM lite.t)", {"1|9|Ann"}},
+           {"INSERT INTO lite.t SELECT 2, MAX(k) + 1, 'Bob' FROM lite.t", {"1|8|Ann", "2|9|Bob"}},
+           {"UPDATE lite.t SET who = 'Bob' " + free, {"1|8|Ann"}},
+           {"DELETE FROM lite.t " + free, {"1|8|Ann"}}}) {
+    servers().execute("lite", {"DELETE FROM t", "INSERT INTO t VALUES (1, 7, 'free')"});
+    ASSERT_FALSE(other->run("BEGIN IMMEDIATE").error);
+    ASSERT_FALSE(other->run("UPDATE t SET k = 8, who = 'Ann'").error);
+    {
+      const std::jthread commit([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        EXPECT_FALSE(other->run("COMMIT").error);
+      });
+      connection->execute(change);
+    }
+    EXPECT_EQ(rows("SELECT id, k, who FROM lite.t ORDER BY id"), left) << change;
+  }
+  // A reading that fails leaves the file to others.
+  EXPECT_NE(errorOf("INSERT INTO lite.t SELECT id, CAST(who AS INTEGER), who FROM lite.t"), "");
+  EXPECT_FALSE(other->run("UPDATE t SET k = 10").error);
+  EXPECT_THAT(rows("SELECT k FROM lite.t"), ElementsAre("10"));
+}
+
 // Some databases end a transaction by themselves then, and some drivers don't notice.
 TEST_F(Distributed, AfterAFailureEachChangeSaysWhatItDid) {
   for (const std::string name : kNames) {
@@ -389,6 +418,7 @@ TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
   other.execute();
   ASSERT_TRUE(other.fetch());
   EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (0)"), 1);
+  EXPECT_EQ(connection->execute("INSERT INTO lite.t SELECT id FROM lite.t WHERE id < 0"), 0);
   EXPECT_THAT(other.rows(), testing::SizeIs(4999));
   servers().execute("lite", {"CREATE TABLE once (id INTEGER UNIQUE)"});
   EXPECT_THAT(errorOf("INSERT INTO lite.once VALUES ((1), (1))"), HasSubstr("UNIQUE"));
