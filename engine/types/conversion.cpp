@@ -46,7 +46,12 @@ std::string_view leadingNumber(std::string_view text) {
   const bool hasPoint =
       point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
   const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
-  return end - whole > hasPoint ? text.substr(0, end) : text;
+  if (end - whole <= hasPoint) return text;
+  if (end == text.size() || (text[end] != 'e' && text[end] != 'E')) return text.substr(0, end);
+  const size_t power = end + 1,
+               digits = power + (power < text.size() && std::strchr("+-", text[power]));
+  const size_t last = skip(digits, kDigits);
+  return text.substr(0, last > digits ? last : end);
 }
 
 bool countsAsZero(std::string_view text, ZeroRule rule) {
@@ -218,23 +223,23 @@ bool isCutNumber(std::string_view text) {
 // What a CAST or a comparison takes for a number: of "2 pcs" the 2.
 Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
                          Value& result) {
-  if (isNumber(type) && isCutNumber(text)) return Conversion::BadText;
-  const std::string_view number = platform::trim(text, kWhiteSpace);
-  if (isInteger(type) && number.find_first_of("eE") != text.npos && isWholeNumberText(number)) {
-    // The reader of integers would take "1e3" for 1.
-    const Conversion outcome = textToDecimal(number, SQL_NUMERIC, arena, result);
+  if (!isNumber(type)) return fromText(text, type, rule, arena, result);
+  if (isCutNumber(text)) return Conversion::BadText;
+  const std::string_view number = leadingNumber(startOfNumber(text));
+  // The reader of integers would take "1e3" for 1.
+  const bool hasExponent = number.find_first_of("eE") != number.npos && isWholeNumberText(number);
+  if (isDecimal(type) || (isInteger(type) && hasExponent)) {
+    if (number.find_first_of("0123456789") == number.npos) return Conversion::BadDecimal;
+    const std::string_view terminated = copyText(number, SQL_VARCHAR, arena).text();
+    const Conversion outcome =
+        textToDecimal(terminated, isDecimal(type) ? type : XoType{SQL_NUMERIC}, arena, result);
     return outcome == Conversion::Done ? convertValue(result, type, arena, result) : outcome;
   }
-  if (!isDecimal(type)) {
-    const Conversion outcome = fromText(text, type, rule, arena, result);
-    // Python and others write "nan" for a missing number.
-    const bool isMissing =
-        outcome == Conversion::Done && isFloating(type) && std::isnan(result.floating());
-    return isMissing ? Conversion::BadText : outcome;
-  }
-  if (text.find_first_of("0123456789") == text.npos) return Conversion::BadDecimal;
-  return fromText(isWholeNumberText(number) ? text : leadingNumber(startOfNumber(text)), type, rule,
-                  arena, result);
+  const Conversion outcome = fromText(text, type, rule, arena, result);
+  // Python and others write "nan" for a missing number.
+  const bool isMissing =
+      outcome == Conversion::Done && isFloating(type) && std::isnan(result.floating());
+  return isMissing ? Conversion::BadText : outcome;
 }
 
 // A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account

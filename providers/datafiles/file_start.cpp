@@ -78,6 +78,9 @@ ssize_t readStart(const std::string& path, std::span<char> start) {
     close(file);
   } else if (fstat(file, &status) == 0) {
     const std::lock_guard lock(kept.mutex);
+    std::erase_if(kept.files, [](const auto& each) {
+      return !mayBeLockedHere(each.second) && close(each.second) == 0;
+    });
     kept.files.try_emplace(identityOf(status), file);
   }
   errno = error;

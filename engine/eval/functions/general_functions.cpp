@@ -66,14 +66,14 @@ Value convertToType(Call& call) {
   return cast<Message::ConvertInput>(call);
 }
 
-// The first `size` characters of a text, or bytes.
+// The first `size` characters of a text.
 Value cutTo(int size, const Value& value, Arena& arena) {
   const Value whole = flatten(value, arena);
-  const auto start = [&](auto text, size_t units) {
+  const auto start = [&](auto text) {
+    const size_t units = unitsOf(text, size);
     return units < text.size() ? copyText(text.substr(0, units), whole.type, arena) : whole;
   };
-  if (isWideText(whole.type)) return start(whole.wideText(), unitsOf(whole.wideText(), size));
-  return start(whole.text(), isText(whole.type) ? unitsOf(whole.text(), size) : size);
+  return isWideText(whole.type) ? start(whole.wideText()) : start(whole.text());
 }
 
 // A stated size or scale cuts at once, so that GROUP BY and all later steps see what will be shown.
@@ -83,7 +83,7 @@ Value castToSize(Call& call) {
         call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
   const int size = call.node().precision, scale = call.node().scale;
-  if (size != kNotSet && !value.isNull() && (isText(value.type) || isBinary(value.type))) {
+  if (size != kNotSet && !value.isNull() && isText(value.type)) {
     const std::string number = isNumber(call.raw(0).type) ? displayText(value) : "";
     const size_t room = size, point = number.find('.');
     if (number.size() > room && (point > room || number.find_first_of("eE") != number.npos))
