@@ -211,10 +211,11 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
 // Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50", "19.99-",
 // "0x1F" and "1 000", whose blank may be one of several that aren't ASCII.
 bool isCutNumber(std::string_view text) {
-  text = startOfNumber(text);
+  text = startOfNumber(platform::trim(text, kWhiteSpace));
   size_t position = leadingNumber(text).size();
   if (position == text.size()) return false;
-  if (text.substr(position) == "-" || text.starts_with("0x") || text.starts_with("0X")) return true;
+  if (platform::trim(text.substr(position)) == "-") return true;
+  if (text.starts_with("0x") || text.starts_with("0X")) return true;
   const char32_t next = platform::nextCharacter(text, position);
   return position < text.size() && platform::isDigit(text[position]) &&
          (next > 0x7F || std::strchr(",.' _", static_cast<char>(next)));

@@ -44,6 +44,7 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {text("12E"), SQL_NUMERIC, Done, "12"},
       {text("+912.50 kg"), SQL_NUMERIC, Done, "912.50"},
       {text("123.45-"), SQL_NUMERIC, BadText},
+      {text("123.45 -\r"), SQL_DOUBLE, BadText},
       {text("0x1F"), SQL_DOUBLE, BadText},
       {wide(u"00"), SQL_DOUBLE, Done, "0"},
       {text("2147483648"), SQL_INTEGER, OutOfRange},
