@@ -141,7 +141,7 @@ void refuseTextsBesideNumbers(DistributedConnection& connection,
     if (exp->holds(SqlValType::kParam)) exp->value->param.takesNoOtherText = true;
     if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) continue;
     const std::string text = displayText(exp->value->value);
-    const std::string_view number = platform::trim(text);
+    const std::string_view number = platform::trim(text, kWhiteSpace);
     if (isWholeNumberText(number)) continue;
     const char* hint = number.empty() ? " Find missing ones with IS NULL." : "";
     // A script that runs each day meets days without an 'n/a'.

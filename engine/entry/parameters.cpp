@@ -268,7 +268,7 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
     if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
     if (isText(marker.givenType) && isNumber(wanted)) {
       const std::string text = displayText(given);
-      const std::string_view number = platform::trim(text);
+      const std::string_view number = platform::trim(text, kWhiteSpace);
       if ((param.compared && number.empty()) ||
           (param.takesNoOtherText && !isWholeNumberText(number)))
         return Conversion::NotANumber;

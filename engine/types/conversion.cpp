@@ -18,7 +18,6 @@ namespace engine {
 namespace {
 
 constexpr int kRealDigits = 7, kDoubleDigits = 15;
-constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 // What a text must look like to count as 0 when no other number can be read from it: anything;
 // nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; to begin with a number,
@@ -57,7 +56,11 @@ std::string_view leadingNumber(std::string_view text) {
 bool countsAsZero(std::string_view text, ZeroRule rule) {
   const std::string_view number = platform::trim(text, kWhiteSpace);
   if (rule == ZeroRule::AnyText) return true;
-  if (rule == ZeroRule::ZeroText) return number.find_first_not_of("+-.0eE") == number.npos;
+  if (rule == ZeroRule::ZeroText) {
+    return std::ranges::all_of(number, [](char each) {
+      return std::strchr("+-.0eE", each) || each == settings().decimalPoint;
+    });
+  }
   if (number.empty()) return rule == ZeroRule::NumberOrEmpty;
   return isWholeNumberText(leadingNumber(startOfNumber(number)));
 }

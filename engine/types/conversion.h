@@ -35,6 +35,9 @@ Conversion textToValue(std::string_view text, XoType type, Arena& arena, Value& 
 // text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
+// What may stand around a number, such as the end of a file's line.
+inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+
 // Whether the text is a sign, digits with at most one point, and an exponent, and nothing more.
 bool isWholeNumberText(std::string_view text);
 

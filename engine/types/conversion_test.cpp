@@ -22,6 +22,8 @@ TEST(Conversion, TakesTheLocalesDecimalPointAndWritesAFullStop) {
   for (XoType type : {SQL_DOUBLE, SQL_NUMERIC}) {
     EXPECT_EQ(displayText(convert(text("-1,5"), type, arena)), "-1.5");
     EXPECT_EQ(displayText(convert(text("2.5"), type, arena)), "2.5");
+    Value zero;
+    EXPECT_EQ(convertForStoring(text("0,00"), type, arena, zero), Conversion::Done);
   }
 }
 

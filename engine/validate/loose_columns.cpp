@@ -291,7 +291,7 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
 void refuseTextOfNumber(const Value& value) {
   if (!isText(value.type) || value.isNull()) return;
   const std::string text = displayText(value);
-  if (!isWholeNumberText(platform::trim(text, " \t\n\v\f\r"))) return;
+  if (!isWholeNumberText(platform::trim(text, kWhiteSpace))) return;
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "

@@ -110,9 +110,10 @@ Value decode(Call& call) {
     if (other != type && isNumber(other)) type = commonType(type, other);
   }
   // A text with places is no integer, but not therefore an error.
-  const bool mayHavePlaces = isInteger(type) && isText(call.declaredType(0));
   const auto read = [&](int i, Message refusal) {
-    return explained([&] { return call.argument(i, mayHavePlaces ? SQL_NUMERIC : type); }, refusal,
+    const bool hasPlaces = isInteger(type) && isText(call.raw(i).type) &&
+                           displayText(call.raw(i)).find('.') != std::string::npos;
+    return explained([&] { return call.argument(i, hasPlaces ? SQL_NUMERIC : type); }, refusal,
                      type);
   };
   const auto choose = [&](int i) {
