@@ -85,10 +85,12 @@ Value castToSize(Call& call) {
   const int size = call.node().precision, scale = call.node().scale;
   if (size != kNotSet && !value.isNull() && isText(value.type)) {
     const std::string number = isNumber(call.raw(0).type) ? displayText(value) : "";
-    const size_t room = size, point = number.find('.');
-    if (number.size() > room && (point > room || number.find_first_of("eE") != number.npos))
-      failOutOfRange();
-    return cutTo(size, value, call.arena());
+    const size_t room = size;
+    if (number.size() <= room) return cutTo(size, value, call.arena());
+    if (DecimalDigits(number).magnitude + number.starts_with('-') > size) failOutOfRange();
+    // Of 3.4567E-05 the first characters are 0.0000.
+    const Value plain = Decimal::parse(number).toValue(SQL_DECIMAL, call.arena());
+    return cutTo(size, convert(plain, value.type, call.arena()), call.arena());
   }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
@@ -102,7 +104,11 @@ Value castToSize(Call& call) {
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.
 Value decode(Call& call) {
-  XoType type = call.declaredType(1);
+  // A NULL has no type to compare with.
+  int typing = 1;
+  while (typing + 3 < call.count() && call.node().arguments[typing]->holds(SqlValType::kNull))
+    typing += 2;
+  XoType type = call.declaredType(typing);
   if (!isScalar(type)) type = call.actualType(0);
   // 1.5 is not 1, and a BIGINT may exceed what it is searched for.
   for (int i = 0; isNumber(type) && i + 1 < call.count(); i += i == 0 ? 1 : 2) {
