@@ -6,9 +6,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdlib>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -49,24 +49,41 @@ bool mayBeLockedHere(int file) {
   });
 }
 
+// The descriptors that stay open, for as long as need be. The library may be unloaded meanwhile,
+// and threads may go on while the program ends, so this has nothing to destroy.
 struct Kept {
-  std::mutex mutex;
-  std::map<Identity, int> files;
+  Identity identity;
+  int descriptor = -1;
 };
+constinit std::mutex mutex;
+constinit std::array<Kept, 64> kept = {};
+
+void closeUnlocked(Kept& file) {
+  if (file.descriptor < 0 || mayBeLockedHere(file.descriptor)) return;
+  close(file.descriptor);
+  file = {};
+}
+
+void keep(int file) {
+  struct stat status;
+  const std::lock_guard lock(mutex);
+  std::ranges::for_each(kept, closeUnlocked);
+  const auto free = std::ranges::find(kept, -1, &Kept::descriptor);
+  if (free != kept.end() && fstat(file, &status) == 0) *free = {identityOf(status), file};
+}
 
 }  // namespace
 
 ssize_t readStart(const std::string& path, std::span<char> start) {
-  static Kept& kept = *new Kept;  // threads may go on while the program ends
   struct stat status;
   if (stat(path.c_str(), &status) == 0) {
-    const std::lock_guard lock(kept.mutex);
-    if (const auto known = kept.files.find(identityOf(status)); known != kept.files.end()) {
-      const ssize_t size = pread(known->second, start.data(), start.size(), 0);
-      if (!mayBeLockedHere(known->second)) {
-        close(known->second);
-        kept.files.erase(known);
-      }
+    const std::lock_guard lock(mutex);
+    const auto isIt = [&](const Kept& each) {
+      return each.descriptor >= 0 && each.identity == identityOf(status);
+    };
+    if (const auto known = std::ranges::find_if(kept, isIt); known != kept.end()) {
+      const ssize_t size = pread(known->descriptor, start.data(), start.size(), 0);
+      closeUnlocked(*known);
       return size;
     }
   }
@@ -74,15 +91,10 @@ ssize_t readStart(const std::string& path, std::span<char> start) {
   if (file < 0) return -1;
   const ssize_t size = read(file, start.data(), start.size());
   const int error = errno;
-  if (!mayBeLockedHere(file)) {
+  if (mayBeLockedHere(file))
+    keep(file);
+  else
     close(file);
-  } else if (fstat(file, &status) == 0) {
-    const std::lock_guard lock(kept.mutex);
-    std::erase_if(kept.files, [](const auto& each) {
-      return !mayBeLockedHere(each.second) && close(each.second) == 0;
-    });
-    kept.files.try_emplace(identityOf(status), file);
-  }
   errno = error;
   return size;
 }
