@@ -55,7 +55,7 @@ struct Kept {
   Identity identity;
   int descriptor = -1;
 };
-constinit std::mutex mutex;
+constinit std::mutex keepingMutex;
 constinit std::array<Kept, 64> kept = {};
 
 void closeUnlocked(Kept& file) {
@@ -66,7 +66,7 @@ void closeUnlocked(Kept& file) {
 
 void keep(int file) {
   struct stat status;
-  const std::lock_guard lock(mutex);
+  const std::lock_guard lock(keepingMutex);
   std::ranges::for_each(kept, closeUnlocked);
   const auto free = std::ranges::find(kept, -1, &Kept::descriptor);
   if (free != kept.end() && fstat(file, &status) == 0) *free = {identityOf(status), file};
@@ -77,7 +77,7 @@ void keep(int file) {
 ssize_t readStart(const std::string& path, std::span<char> start) {
   struct stat status;
   if (stat(path.c_str(), &status) == 0) {
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(keepingMutex);
     const auto isIt = [&](const Kept& each) {
       return each.descriptor >= 0 && each.identity == identityOf(status);
     };
