@@ -81,7 +81,10 @@ struct DamStmt {
   std::vector<OperandType> operandTypes;          // by marker, as the plan assumes them; or empty
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
   bool hasOutdatedPlan = false;  // an execution has found that one of them has changed
-  bool runsAtOnce = false;       // they were taken by the same call that now executes the statement
+  // An execution has undone its change, since others have changed what it had read. It can run
+  // anew.
+  bool wasOvertaken = false;
+  bool runsAtOnce = false;  // they were taken by the same call that now executes the statement
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs
   int64_t seriesDeadline = 0;

@@ -51,7 +51,7 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
                ? oneByOne
                : " Its subquery must give one row for sure: let it select MAX(...).";
   }
-  if (target.dialect().beginAlone.empty())
+  if (target.dialect().beginHeld[0].empty())
     hint +=
         " Others may change the rows in between: add what must still hold, as AND who = 'free'.";
   addErrorWithState(

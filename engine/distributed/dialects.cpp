@@ -7,6 +7,7 @@ namespace engine {
 namespace {
 
 constexpr Dialect kCautious;
+constexpr std::string_view kSerializable = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
 
 constexpr Dialect kDialects[] = {
     {.name = "PostgreSQL",
@@ -37,6 +38,7 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
      .failuresEndCursors = true,
+     .beginHeld = {kSerializable},
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
      // another style its driver makes wrong ones. With ReadOnly=1 it lets no SET through.
      .sessionSetup = "SELECT set_config(name, value, false) FROM (VALUES "
@@ -76,6 +78,7 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
+     .beginHeld = {kSerializable},
      .listsWarnings = true,
      .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",
      .unicodeWords = ";Charset=utf8mb4",
@@ -115,7 +118,8 @@ constexpr Dialect kDialects[] = {
      .hasLimit = true,
      .storesAnything = true,
      .endsTransactions = true,
-     .beginAlone = "BEGIN IMMEDIATE",
+     // Its driver has begun a transaction of its own before the first text, which locks nothing.
+     .beginHeld = {"COMMIT", "BEGIN IMMEDIATE"},
      .shortSleep = "Timeout=100;",
      .lockedError = 5,
      .isInProcess = true,

@@ -93,8 +93,9 @@ struct Dialect {
   bool failuresEndCursors = false;
   // It ends a transaction by itself after some errors, and its driver doesn't notice.
   bool endsTransactions = false;
-  // Begins a transaction that lets nobody else change the database, but read it.
-  std::string_view beginAlone;
+  // Begin a transaction in which no reading is outdated when a change follows it: others wait, or
+  // the database ends one of the two with an error of class 40.
+  std::array<std::string_view, 2> beginHeld;
   bool listsWarnings = false;  // by SHOW WARNINGS, also that a ROLLBACK could not undo everything
   // Its driver sleeps while another program has locked the database, and nothing ends that. With
   // these words in the connection string it soon gives up, with this native error.

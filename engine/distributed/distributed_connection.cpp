@@ -301,16 +301,13 @@ std::unique_ptr<RemoteReader> DistributedConnection::makeReader(SqlStmtNode& que
   return makeRemoteReader(query, first, outer);
 }
 
-// If another database is read, too, its locks could wait for this one's, and for long.
 std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
   const std::u16string& database = node.tables.front()->location->database;
-  std::vector<SqlTableNode*> tables = nodesOf<SqlTableNode>(&node);
-  std::erase_if(tables, [](const SqlTableNode* table) { return !table->location; });
-  const bool readsOnlyThis =
-      tables.size() > 1 && std::ranges::all_of(tables, [&](const SqlTableNode* table) {
-        return table->location->database == database;
-      });
-  return readsOnlyThis ? connectedDatabase(database).provider->hold(*node.hstmt) : nullptr;
+  const auto isThere = [&](const SqlTableNode* table) {
+    return table->location && table->location->database == database;
+  };
+  const bool readsWhatItChanges = std::ranges::count_if(nodesOf<SqlTableNode>(&node), isThere) > 1;
+  return readsWhatItChanges ? connectedDatabase(database).provider->hold() : nullptr;
 }
 
 int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::span<Value>> rows) {

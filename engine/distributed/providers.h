@@ -99,9 +99,9 @@ class DamDbIpInterface {
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
   virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }
-  // Lets nobody else change the database until `change` has run, or the result is destroyed. Null
-  // where that isn't possible.
-  virtual std::shared_ptr<void> hold(DamStmt&) { return {}; }
+  // What is read from now on still holds when `change` runs, or that or a reading fails with an
+  // SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible.
+  virtual std::shared_ptr<void> hold() { return {}; }
   // Runs all or nothing, and returns the rows affected. What the database can't undo is told by the
   // error.
   virtual int64_t change(DamStmt& statement, std::span<const Change> changes) = 0;

@@ -1,5 +1,7 @@
 #include "engine/entry/statement_driver.h"
 
+#include <thread>
+
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
@@ -163,16 +165,38 @@ ResultState StatementDriver::startExecution() {
   return tryExecution();
 }
 
+// Of several changes that have read the same rows, a database lets all but one fail. These start
+// anew, for as long as they would wait for a lock.
 ResultState StatementDriver::tryExecution() {
-  hasOutdatedPlan = false;
+  constexpr int64_t kMostMilliseconds = 100'000, kLongestPause = 50;
   clearCancel();
   startClock();
+  const size_t earlierErrors = currentErrors().size();
+  const int64_t limit = deadline, last = coarseMilliseconds() + kMostMilliseconds;
+  for (int64_t pause = 1;; pause = std::min(2 * pause, kLongestPause)) {
+    try {
+      return runOnce();
+    } catch (...) {
+      if (!wasOvertaken) throw;
+      if (coarseMilliseconds() > last) {
+        parameters.reset();
+        throw;
+      }
+    }
+    currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
+    std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+    deadline = limit;
+  }
+}
+
+ResultState StatementDriver::runOnce() {
+  hasOutdatedPlan = false;
   resumeTransactions();
   emptied(executionTree, tree);
   execution_ = &executeStatement(*this);
   try {
     // `checkAbort` may never look at the clock in an execution that is short.
-    if (seriesDeadline) checkCancelAndTimeout();
+    if (std::exchange(wasOvertaken, false) || seriesDeadline) checkCancelAndTimeout();
     if (worksOnRows(*query)) requireSameDefinitions(*this);
     if (connection.distribution && !runsAtOnce) {
       if (const std::u16string changed = findChangedTable(); !changed.empty()) {
@@ -200,7 +224,7 @@ void StatementDriver::endExecution() {
   bool ended = succeeds([&] { execution_->close(); });
   execution_ = nullptr;
   executionTree->reset();
-  if (!hasOutdatedPlan) parameters.reset();
+  if (!hasOutdatedPlan && !wasOvertaken) parameters.reset();
   describeResult(query->resultTable, query->resultColumnCount);
 
   // Under autocommit, a change that has failed, or can't be closed or committed, is rolled back.

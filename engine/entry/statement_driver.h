@@ -104,6 +104,7 @@ class StatementDriver : public DamStmt {
   void resumeTransactions();
   ResultState startExecution();
   ResultState tryExecution();
+  ResultState runOnce();
   void endExecution();
   int64_t beginResult(ResultState state);
   void describeResult(const SqlResultTable* table, int columns);

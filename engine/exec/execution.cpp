@@ -106,8 +106,17 @@ class ChangeExecution final : public Execution {
   ResultState changeRemoteRows() {
     Distribution& distribution = *statement_.connection.distribution;
     const std::shared_ptr<void> held = distribution.holdForChange(node_);
-    const InputRows rows = node_.type == DAM_INSERT ? rowsToInsert() : InputRows();
-    remoteRows_ = distribution.change(node_, rows);
+    const size_t earlierErrors = currentErrors().size();
+    try {
+      const InputRows rows = node_.type == DAM_INSERT ? rowsToInsert() : InputRows();
+      remoteRows_ = distribution.change(node_, rows);
+    } catch (const Failure&) {
+      statement_.wasOvertaken =
+          held && std::ranges::any_of(
+                      currentErrors().begin() + earlierErrors, currentErrors().end(),
+                      [](const DamError& error) { return error.sqlState.starts_with("40"); });
+      throw;
+    }
     close();
     return ResultState::kComplete;
   }

@@ -32,8 +32,8 @@ class Distribution {
   // that can go into the same text. `outer` is null for the first table.
   virtual std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,
                                                    RowStream* outer) = 0;
-  // For what a change reads before it runs: until then, or until the result is destroyed, nobody
-  // else changes its database. Null if that isn't needed, or can't be had.
+  // For what a change reads before it runs, as DamDbIpInterface::hold says. Null if that isn't
+  // needed, or can't be had.
   virtual std::shared_ptr<void> holdForChange(SqlStmtNode& node) = 0;
   // Runs an INSERT of `rows`, an UPDATE or a DELETE, and returns the number of rows affected.
   virtual int64_t change(SqlStmtNode& node, std::span<const std::span<Value>> rows) = 0;

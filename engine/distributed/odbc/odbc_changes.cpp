@@ -19,21 +19,21 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
-std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner) {
-  if (session_.dialect->beginAlone.empty()) return {};
+std::shared_ptr<void> OdbcChanges::hold() {
+  if (session_.dialect->beginHeld[0].empty()) return {};
+  hold_ = Hold::kFromNextReading;
+  return {this, [](OdbcChanges* changes) { changes->release(); }};
+}
+
+void OdbcChanges::prepareReading(DamStmt& owner) {
   endOpenTransaction();
+  if (hold_ != Hold::kFromNextReading) return;
+  endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
-  inTransaction_ = isHeld_ = true;
-  const std::shared_ptr<void> held(nullptr, [this](void*) {
-    if (!std::exchange(isHeld_, false)) return;
-    // Nothing has been changed, and a ROLLBACK would end the results that are open.
-    if (SQL_SUCCEEDED(endTransaction(SQL_COMMIT)))
-      inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
-    else
-      succeeds([&] { rollBack(); });
-  });
-  // The driver begins a transaction of its own before the first text, which locks nothing.
-  for (const std::string_view text : {std::string_view("COMMIT"), session_.dialect->beginAlone}) {
+  inTransaction_ = true;
+  hold_ = Hold::kBegun;
+  for (const std::string_view text : session_.dialect->beginHeld) {
+    if (text.empty()) continue;
     const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
     const auto execute = [&] {
       return odbc().ExecDirect(handle, argument(std::string(text)), SQL_NTS);
@@ -42,7 +42,16 @@ std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner) {
         handle, [&] { return session_.watch.run(owner, handle, execute); },
         [&] { owner.checkCancelAndTimeout(); }));
   }
-  return held;
+}
+
+// If the change hasn't begun, nothing has been changed, and a ROLLBACK would end the results that
+// are open.
+void OdbcChanges::release() {
+  if (std::exchange(hold_, Hold::kNone) != Hold::kBegun) return;
+  if (SQL_SUCCEEDED(endTransaction(SQL_COMMIT)))
+    inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
+  else
+    succeeds([&] { rollBack(); });
 }
 
 int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
@@ -50,12 +59,12 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   // end would close the results that are open.
   const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
                        changes.front().parameters.size() == 1;
-  if (std::exchange(isHeld_, false)) {
-    // SQLite ends the transaction if a reading has run out of disk or memory. Otherwise this only
-    // fails.
+  const bool isHeld = std::exchange(hold_, Hold::kNone) == Hold::kBegun;
+  if (isHeld && session_.dialect->endsTransactions) {
+    // As after a reading that has run out of disk or memory. Otherwise this only fails.
     const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
     odbc().ExecDirect(handle, argument(std::string("BEGIN")), SQL_NTS);
-  } else {
+  } else if (!isHeld) {
     endOpenTransaction();
     endTransactionOfCursors(owner);
     if (!isWhole) {
@@ -93,6 +102,11 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
       addErrorWithState(sqlState.starts_with("01") ? sqlState : "01000", text);
     return rows;
   }
+  // The database has refused the first text as it stands, and so changed nothing.
+  if (mixesCollations && isHeld && rows == 0) {
+    hold_ = Hold::kBegun;
+    throw CollationFailure{};
+  }
   bool undone = true;
   const bool isKnown = !inTransaction_ || succeeds([&] { undone = rollBack(); });
   // Where the connection is lost, the database undoes what it can, and nobody can ask what it kept.
@@ -112,7 +126,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
 }
 
 void OdbcChanges::endOpenTransaction() {
-  if (inTransaction_ && !isHeld_) rollBack();
+  if (inTransaction_ && hold_ != Hold::kBegun) rollBack();
 }
 
 // The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits

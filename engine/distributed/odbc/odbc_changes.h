@@ -18,16 +18,22 @@ class OdbcChanges {
   ~OdbcChanges();
 
   // As DamDbIpInterface::hold and its `change`.
-  std::shared_ptr<void> hold(DamStmt& owner);
+  std::shared_ptr<void> hold();
   int64_t run(DamStmt& owner, std::span<const Change> changes);
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
   void endOpenTransaction();
+  // The same before a query. The first one of a change that is to be held begins its transaction.
+  void prepareReading(DamStmt& owner);
   // Before a change or a procedure. Where PostgreSQL's driver reads from cursors, it may have a
   // transaction open, whose ROLLBACK would undo what a procedure changes.
   void endTransactionOfCursors(DamStmt& owner);
 
  private:
+  // Of a change that hasn't begun: whether its transaction has.
+  enum class Hold { kNone, kFromNextReading, kBegun };
+
+  void release();
   void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);
   // For each set of parameters.
@@ -42,7 +48,7 @@ class OdbcChanges {
 
   OdbcSession& session_;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
-  bool isHeld_ = false;         // that transaction has begun, but not the change
+  Hold hold_ = Hold::kNone;
 };
 
 }  // namespace engine

@@ -120,32 +120,51 @@ TEST_F(Distributed, AChangesSubqueriesReadTheRowsAsTheyWereBefore) {
 }
 
 // Or two people would be given the same seat, or the same number.
-TEST_F(Distributed, NobodyChangesAnSqliteFileWhileAChangeReadsIt) {
-  servers().execute("lite", {"CREATE TABLE t (id INTEGER, k INTEGER, who VARCHAR(9))"});
-  connect(servers().sections());
-  const auto other = sqltest::openOdbc(servers().connectString("lite"));
-  const std::string free = "WHERE id IN (SELECT id FROM lite.t WHERE who LIKE 'f%')";
-  for (const auto& [change, left] : std::vector<std::pair<std::string, Texts>>{
-           {"UPDATE lite.t SET k = (SELECT MAX(k) + 1 FROM lite.t)", {"1|9|Ann"}},
-           {"INSERT INTO lite.t SELECT 2, MAX(k) + 1, 'Bob' FROM lite.t", {"1|8|Ann", "2|9|Bob"}},
-           {"UPDATE lite.t SET who = 'Bob' " + free, {"1|8|Ann"}},
-           {"DELETE FROM lite.t " + free, {"1|8|Ann"}}}) {
-    servers().execute("lite", {"DELETE FROM t", "INSERT INTO t VALUES (1, 7, 'free')"});
-    ASSERT_FALSE(other->run("BEGIN IMMEDIATE").error);
-    ASSERT_FALSE(other->run("UPDATE t SET k = 8, who = 'Ann'").error);
-    {
-      const std::jthread commit([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        EXPECT_FALSE(other->run("COMMIT").error);
-      });
-      connection->execute(change);
+TEST_F(Distributed, WhatAChangeHasReadStillHoldsWhenItRuns) {
+  const std::string free = "WHERE id IN (SELECT id FROM $ WHERE who LIKE 'f%')";
+  for (const std::string name : kNames) {
+    servers().execute(name, {"CREATE TABLE t (id INTEGER, k INTEGER, who VARCHAR(9))"});
+    connect(servers().sections());
+    const auto inTable = [&](std::string sql) {
+      for (size_t at; (at = sql.find('$')) != sql.npos;) sql.replace(at, 1, name + ".t");
+      return sql;
+    };
+    const auto other = sqltest::openOdbc(servers().connectString(name));
+    for (const auto& [change, left] : std::vector<std::pair<std::string, Texts>>{
+             {"UPDATE $ SET k = (SELECT MAX(k) + 1 FROM $)", {"1|9|Ann"}},
+             {"INSERT INTO $ SELECT 2, MAX(k) + 1, 'Bob' FROM $", {"1|8|Ann", "2|9|Bob"}},
+             {"UPDATE $ SET who = 'Bob' " + free, {"1|8|Ann"}},
+             {"DELETE FROM $ " + free, {"1|8|Ann"}}}) {
+      // PostgreSQL itself doesn't look at what such an INSERT has read, unless both ask for it.
+      if (name == "pg" && change.starts_with("INSERT")) continue;
+      servers().execute(name, {"DELETE FROM t", "INSERT INTO t VALUES (1, 7, 'free')"});
+      ASSERT_FALSE(other->run("BEGIN").error);
+      ASSERT_FALSE(other->run("UPDATE t SET k = 8, who = 'Ann'").error);
+      {
+        const std::jthread commit([&] {
+          std::this_thread::sleep_for(std::chrono::milliseconds(150));
+          EXPECT_FALSE(other->run("COMMIT").error);
+        });
+        connection->execute(inTable(change));
+      }
+      EXPECT_EQ(rows(inTable("SELECT id, k, who FROM $ ORDER BY id")), left) << inTable(change);
     }
-    EXPECT_EQ(rows("SELECT id, k, who FROM lite.t ORDER BY id"), left) << change;
+    // A reading that fails leaves the table to others.
+    EXPECT_NE(errorOf(inTable("INSERT INTO $ SELECT id, CAST(who AS INTEGER), who FROM $")), "");
+    EXPECT_FALSE(other->run("UPDATE t SET k = 10").error);
+    EXPECT_THAT(rows(inTable("SELECT k FROM $")), ElementsAre("10"));
+
+    // Of two that meet, the databases let one fail. It runs again.
+    constexpr int kTimes = 20;  // each
+    const auto addRows = [&] {
+      support::Connection own(*engine, {.folder = folder.path(), .provider = "LFDQP"});
+      for (int i = 0; i < kTimes; ++i)
+        own.execute(inTable("INSERT INTO $ SELECT 0, MAX(k) + 1, 'new' FROM $"));
+    };
+    { const std::jthread one(addRows), two(addRows); }
+    EXPECT_THAT(rows(inTable("SELECT COUNT(DISTINCT k), MAX(k) FROM $")), ElementsAre("41|50"))
+        << name;
   }
-  // A reading that fails leaves the file to others.
-  EXPECT_NE(errorOf("INSERT INTO lite.t SELECT id, CAST(who AS INTEGER), who FROM lite.t"), "");
-  EXPECT_FALSE(other->run("UPDATE t SET k = 10").error);
-  EXPECT_THAT(rows("SELECT k FROM lite.t"), ElementsAre("10"));
 }
 
 // Some databases end a transaction by themselves then, and some drivers don't notice.
