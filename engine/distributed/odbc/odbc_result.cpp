@@ -312,8 +312,12 @@ class OdbcResult final : public DatabaseResult {
       text.resize(text.size() - 2);
     if (session_.dialect->storesAnything && isDateTime(column.type)) completeTime(text);
     // PostgreSQL's driver writes decimals with the point of the application's locale.
-    if (isDecimal(column.type) && !session_.dialect->storesAnything)
+    if (isDecimal(column.type) && !session_.dialect->storesAnything) {
       std::ranges::replace(text, *std::localeconv()->decimal_point, '.');
+      // Our own driver writes .10, as ODBC does. A CAST to VARCHAR would show that.
+      if (const size_t point = text.starts_with('-'); text.find('.') == point)
+        text.insert(point, "0");
+    }
     if (const std::optional<Value> value = valueOfText(column.type, text, arena)) return *value;
     failWithValue(column, {data, bytes});
   }

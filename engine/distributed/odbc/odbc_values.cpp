@@ -68,7 +68,7 @@ Record recordAt(const char* data) {
 SqlDateTime fetchedTime(XoType type, const char* data) {
   if (type == SQL_TIME) {
     const auto time = recordAt<SQL_TIME_STRUCT>(data);
-    return {.second = time.second, .minute = time.minute, .hour = time.hour, .day = 1};
+    return {.second = time.second, .minute = time.minute, .hour = time.hour};
   }
   if (type == SQL_DATE) {
     const auto date = recordAt<SQL_DATE_STRUCT>(data);

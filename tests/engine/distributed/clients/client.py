@@ -99,6 +99,12 @@ class Clients(unittest.TestCase):
         reader.execute("INSERT INTO notes.answers (id, at) VALUES (10, {ts '2024-02-29 13:05:09.25'})")
         self.assertEqual(reader.execute("UPDATE notes.answers SET id = id / 3 WHERE id = 10").rowcount, 1)
         self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE at = {ts '2024-02-29 13:05:09.25'}").rowcount, 1)
+        # ODBC's text of 0.50 is .50, and its record of a time has no day.
+        with pyodbc.connect("DSN=notes", autocommit=True) as notes:
+            notes.execute("CREATE TABLE prices (price NUMERIC(9, 2), since TIME)")
+            notes.execute("INSERT INTO prices VALUES (-0.5, {t '10:00:00'})")
+        self.assertEqual(self.rows("SELECT CAST(price AS VARCHAR), YEAR(CAST(since AS TIMESTAMP)) - YEAR(NOW()) FROM prices"),
+                         [("-0.50", 0)])
 
     def test_a_data_source_that_lists_itself(self):
         with pyodbc.connect("DSN=loop") as connection:
