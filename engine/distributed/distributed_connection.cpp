@@ -307,7 +307,7 @@ std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
     return table->location && table->location->database == database;
   };
   const bool readsWhatItChanges = std::ranges::count_if(nodesOf<SqlTableNode>(&node), isThere) > 1;
-  return readsWhatItChanges ? connectedDatabase(database).provider->hold() : nullptr;
+  return readsWhatItChanges ? connectedDatabase(database).provider->hold(*node.hstmt) : nullptr;
 }
 
 int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::span<Value>> rows) {

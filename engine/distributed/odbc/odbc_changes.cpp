@@ -19,19 +19,13 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
-std::shared_ptr<void> OdbcChanges::hold() {
+std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner) {
   if (session_.dialect->beginHeld[0].empty()) return {};
-  hold_ = Hold::kFromNextReading;
-  return {this, [](OdbcChanges* changes) { changes->release(); }};
-}
-
-void OdbcChanges::prepareReading(DamStmt& owner) {
   endOpenTransaction();
-  if (hold_ != Hold::kFromNextReading) return;
   endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
-  inTransaction_ = true;
-  hold_ = Hold::kBegun;
+  inTransaction_ = isHeld_ = true;
+  const std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
   for (const std::string_view text : session_.dialect->beginHeld) {
     if (text.empty()) continue;
     const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
@@ -42,12 +36,13 @@ void OdbcChanges::prepareReading(DamStmt& owner) {
         handle, [&] { return session_.watch.run(owner, handle, execute); },
         [&] { owner.checkCancelAndTimeout(); }));
   }
+  return held;
 }
 
 // If the change hasn't begun, nothing has been changed, and a ROLLBACK would end the results that
 // are open.
 void OdbcChanges::release() {
-  if (std::exchange(hold_, Hold::kNone) != Hold::kBegun) return;
+  if (!std::exchange(isHeld_, false)) return;
   if (SQL_SUCCEEDED(endTransaction(SQL_COMMIT)))
     inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
   else
@@ -59,7 +54,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   // end would close the results that are open.
   const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
                        changes.front().parameters.size() == 1;
-  const bool isHeld = std::exchange(hold_, Hold::kNone) == Hold::kBegun;
+  const bool isHeld = std::exchange(isHeld_, false);
   if (isHeld && session_.dialect->endsTransactions) {
     // As after a reading that has run out of disk or memory. Otherwise this only fails.
     const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
@@ -104,7 +99,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   }
   // The database has refused the first text as it stands, and so changed nothing.
   if (mixesCollations && isHeld && rows == 0) {
-    hold_ = Hold::kBegun;
+    isHeld_ = true;
     throw CollationFailure{};
   }
   bool undone = true;
@@ -126,7 +121,7 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
 }
 
 void OdbcChanges::endOpenTransaction() {
-  if (inTransaction_ && hold_ != Hold::kBegun) rollBack();
+  if (inTransaction_ && !isHeld_) rollBack();
 }
 
 // The cursors stay, unless one of their rows can't be computed, as all are now. The driver commits

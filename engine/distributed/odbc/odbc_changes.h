@@ -18,21 +18,16 @@ class OdbcChanges {
   ~OdbcChanges();
 
   // As DamDbIpInterface::hold and its `change`.
-  std::shared_ptr<void> hold();
+  std::shared_ptr<void> hold(DamStmt& owner);
   int64_t run(DamStmt& owner, std::span<const Change> changes);
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
   void endOpenTransaction();
-  // The same before a query. The first one of a change that is to be held begins its transaction.
-  void prepareReading(DamStmt& owner);
   // Before a change or a procedure. Where PostgreSQL's driver reads from cursors, it may have a
   // transaction open, whose ROLLBACK would undo what a procedure changes.
   void endTransactionOfCursors(DamStmt& owner);
 
  private:
-  // Of a change that hasn't begun: whether its transaction has.
-  enum class Hold { kNone, kFromNextReading, kBegun };
-
   void release();
   void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);
@@ -48,7 +43,7 @@ class OdbcChanges {
 
   OdbcSession& session_;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
-  Hold hold_ = Hold::kNone;
+  bool isHeld_ = false;         // that transaction has begun, but not the change
 };
 
 }  // namespace engine

@@ -21,7 +21,7 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
     session_.requireLocks();
-    changes_.prepareReading(call.statement());
+    changes_.endOpenTransaction();
     return openOdbcResult(session_, call);
   }
   std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) override {
@@ -29,7 +29,10 @@ class OdbcDatabase final : public DamDbIpInterface {
     changes_.endTransactionOfCursors(call.statement());
     return openOdbcResult(session_, call);
   }
-  std::shared_ptr<void> hold() override { return changes_.hold(); }
+  std::shared_ptr<void> hold(DamStmt& owner) override {
+    session_.requireLocks();
+    return changes_.hold(owner);
+  }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
     session_.requireLocks();
     return changes_.run(owner, changes);

@@ -134,6 +134,8 @@ TEST_F(Distributed, WhatAChangeHasReadStillHoldsWhenItRuns) {
              {"UPDATE $ SET k = (SELECT MAX(k) + 1 FROM $)", {"1|9|Ann"}},
              {"INSERT INTO $ SELECT 2, MAX(k) + 1, 'Bob' FROM $", {"1|8|Ann", "2|9|Bob"}},
              {"UPDATE $ SET who = 'Bob' " + free, {"1|8|Ann"}},
+             {"UPDATE $ SET who = 'Bob' WHERE id IN (SELECT id FROM $ WHERE who = 'free')",
+              {"1|8|Ann"}},
              {"DELETE FROM $ " + free, {"1|8|Ann"}}}) {
       // PostgreSQL itself doesn't look at what such an INSERT has read, unless both ask for it.
       if (name == "pg" && change.starts_with("INSERT")) continue;
