@@ -84,6 +84,7 @@ struct DamStmt {
   // An execution has undone its change, since others have changed what it had read. It can run
   // anew.
   bool wasOvertaken = false;
+  int repeats = 0;          // for that reason, of the running one
   bool runsAtOnce = false;  // they were taken by the same call that now executes the statement
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs

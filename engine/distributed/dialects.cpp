@@ -39,6 +39,8 @@ constexpr Dialect kDialects[] = {
      .showsSmallUuids = true,
      .failuresEndCursors = true,
      .beginHeld = {kSerializable},
+     .lockTable = "SET LOCAL lock_timeout = 1000; LOCK TABLE %ls IN SHARE ROW EXCLUSIVE MODE; "
+                  "SET LOCAL lock_timeout TO DEFAULT",
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
      // another style its driver makes wrong ones. With ReadOnly=1 it lets no SET through.
      .sessionSetup = "SELECT set_config(name, value, false) FROM (VALUES "
@@ -79,6 +81,7 @@ constexpr Dialect kDialects[] = {
      .unpadsItself = true,
      .warnsOfFailures = true,
      .beginHeld = {kSerializable},
+     .lockRows = " FOR UPDATE",
      .listsWarnings = true,
      .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",
      .unicodeWords = ";Charset=utf8mb4",

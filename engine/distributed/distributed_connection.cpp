@@ -6,6 +6,7 @@
 #include "engine/distributed/column_uses.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/remote_reader.h"
+#include "engine/distributed/sql_writer.h"
 #include "engine/distributed/target.h"
 #include "engine/distributed/translation.h"
 #include "engine/provider/table_run.h"
@@ -302,12 +303,14 @@ std::unique_ptr<RemoteReader> DistributedConnection::makeReader(SqlStmtNode& que
 }
 
 std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
-  const std::u16string& database = node.tables.front()->location->database;
+  const Location& changed = *node.tables.front()->location;
   const auto isThere = [&](const SqlTableNode* table) {
-    return table->location && table->location->database == database;
+    return table->location && table->location->database == changed.database;
   };
   const bool readsWhatItChanges = std::ranges::count_if(nodesOf<SqlTableNode>(&node), isThere) > 1;
-  return readsWhatItChanges ? connectedDatabase(database).provider->hold(*node.hstmt) : nullptr;
+  DamDqpDatabase& database = connectedDatabase(changed.database);
+  return readsWhatItChanges ? database.provider->hold(*node.hstmt, fullName(database, changed))
+                            : nullptr;
 }
 
 int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::span<Value>> rows) {

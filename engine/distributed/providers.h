@@ -100,8 +100,9 @@ class DamDbIpInterface {
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
   virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }
   // What is read from now on still holds when `change` runs, or that or a reading fails with an
-  // SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible.
-  virtual std::shared_ptr<void> hold(DamStmt&) { return {}; }
+  // SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible. `table`,
+  // as a text has it, is the one that changes.
+  virtual std::shared_ptr<void> hold(DamStmt&, Name /*table*/) { return {}; }
   // Runs all or nothing, and returns the rows affected. What the database can't undo is told by the
   // error.
   virtual int64_t change(DamStmt& statement, std::span<const Change> changes) = 0;

@@ -54,6 +54,16 @@ void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, te
 // effect
 //
 //   SELECT b.k, c.k, c.x FROM b, c WHERE b.k IN (1, 2) AND c.k = b.k
+bool SqlWriter::readsRowsToChange(const TableGroup& group) const {
+  const SqlStmtNode& statement = *target_.statement().query;
+  if (statement.type != DAM_UPDATE && statement.type != DAM_DELETE) return false;
+  const Location& changed = *statement.tables.front()->location;
+  return std::ranges::any_of(group.members, [&](const TableGroup::Member& member) {
+    const Location& read = *member.table->location;
+    return read.database == changed.database && read.name == changed.name;
+  });
+}
+
 DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const OuterBlock& block) {
   outerRow_ = block.row;
   nameTables(group.members);
@@ -84,6 +94,7 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
   const SqlStmtNode& query = group.query;
   if (query.top != kNotSet && target_.dialect().hasLimit && group.givesRowsOfQuery())
     put(formatted(" LIMIT %d", query.top));
+  if (readsRowsToChange(group)) put(target_.dialect().lockRows);
   return std::move(out_);
 }
 

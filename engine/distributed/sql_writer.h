@@ -55,6 +55,7 @@ class SqlWriter {
 
   // ---- Statements
   const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
+  bool readsRowsToChange(const TableGroup& group) const;
   void selectList(const TableGroup& group);
   void result(SqlValExp& exp, bool isOfGroup);
   void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull);

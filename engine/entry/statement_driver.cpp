@@ -173,7 +173,8 @@ ResultState StatementDriver::tryExecution() {
   startClock();
   const size_t earlierErrors = currentErrors().size();
   const int64_t limit = deadline, last = coarseMilliseconds() + kMostMilliseconds;
-  for (int64_t pause = 1;; pause = std::min(2 * pause, kLongestPause)) {
+  int64_t pause = 1;
+  for (repeats = 0;; ++repeats, pause = std::min(2 * pause, kLongestPause)) {
     try {
       return runOnce();
     } catch (...) {

@@ -111,10 +111,9 @@ class ChangeExecution final : public Execution {
       const InputRows rows = node_.type == DAM_INSERT ? rowsToInsert() : InputRows();
       remoteRows_ = distribution.change(node_, rows);
     } catch (const Failure&) {
-      statement_.wasOvertaken =
-          held && std::ranges::any_of(
-                      currentErrors().begin() + earlierErrors, currentErrors().end(),
-                      [](const DamError& error) { return error.sqlState.starts_with("40"); });
+      statement_.wasOvertaken = std::ranges::any_of(
+          currentErrors().begin() + earlierErrors, currentErrors().end(),
+          [](const DamError& error) { return error.sqlState.starts_with("40"); });
       throw;
     }
     close();

@@ -19,24 +19,30 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
-std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner) {
-  if (session_.dialect->beginHeld[0].empty()) return {};
+std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& table) {
+  // A change of many rows may be overtaken each time.
+  constexpr int kRepeatsWithoutLock = 3;
+  const Dialect& dialect = *session_.dialect;
+  if (dialect.beginHeld[0].empty()) return {};
   endOpenTransaction();
   endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
   inTransaction_ = isHeld_ = true;
   const std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
-  for (const std::string_view text : session_.dialect->beginHeld) {
-    if (text.empty()) continue;
-    const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
-    const auto execute = [&] {
-      return odbc().ExecDirect(handle, argument(std::string(text)), SQL_NTS);
-    };
-    handle.check(session_.lockWait.run(
-        handle, [&] { return session_.watch.run(owner, handle, execute); },
-        [&] { owner.checkCancelAndTimeout(); }));
-  }
+  for (const std::string_view text : dialect.beginHeld)
+    if (!text.empty()) begin(owner, std::string(text));
+  // Who may only INSERT has no right to it.
+  if (owner.repeats > kRepeatsWithoutLock && !dialect.lockTable.empty())
+    succeedsQuietly([&] { begin(owner, formatted(dialect.lockTable, table)); });
   return held;
+}
+
+void OdbcChanges::begin(DamStmt& owner, const std::string& text) {
+  const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
+  const auto execute = [&] { return odbc().ExecDirect(handle, argument(text), SQL_NTS); };
+  handle.check(session_.lockWait.run(
+      handle, [&] { return session_.watch.run(owner, handle, execute); },
+      [&] { owner.checkCancelAndTimeout(); }));
 }
 
 // If the change hasn't begun, nothing has been changed, and a ROLLBACK would end the results that
@@ -108,8 +114,11 @@ int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   // The error of a COMMIT says already that all may be stored.
   if (!isKnown) undone = isAtCommit || rows == 0 || !session_.dialect->listsWarnings;
   if (!undone) {
-    // In the first error, which is all that an ODBC client sees.
-    currentErrors().at(knownErrors).text +=
+    // In the first error, which is all that an ODBC client sees. Class 40 would say that all is
+    // undone, so that it can run again.
+    DamError& error = currentErrors().at(knownErrors);
+    if (error.sqlState.starts_with("40")) error.sqlState = "HY000";
+    error.text +=
         formatted(" (%s before that, which stays so%s the table has no transactions.)",
                   rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
                            : "Rows were changed",

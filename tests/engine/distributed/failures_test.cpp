@@ -156,14 +156,20 @@ TEST_F(Distributed, WhatAChangeHasReadStillHoldsWhenItRuns) {
     EXPECT_FALSE(other->run("UPDATE t SET k = 10").error);
     EXPECT_THAT(rows(inTable("SELECT k FROM $")), ElementsAre("10"));
 
-    // Of two that meet, the databases let one fail. It runs again.
+    // Of two that meet, the databases let one fail. It runs again, and fails nobody else's.
     constexpr int kTimes = 20;  // each
     const auto addRows = [&] {
       support::Connection own(*engine, {.folder = folder.path(), .provider = "LFDQP"});
-      for (int i = 0; i < kTimes; ++i)
+      for (int i = 0; i < kTimes; ++i) {
         own.execute(inTable("INSERT INTO $ SELECT 0, MAX(k) + 1, 'new' FROM $"));
+        own.execute(
+            inTable("UPDATE $ SET who = 'old' WHERE k IN (SELECT k FROM $ WHERE who LIKE 'n%')"));
+      }
     };
-    { const std::jthread one(addRows), two(addRows); }
+    {
+      const std::jthread one(addRows), two(addRows);
+      for (int i = 0; i < 2 * kTimes; ++i) EXPECT_FALSE(other->run("UPDATE t SET id = 0").error);
+    }
     EXPECT_THAT(rows(inTable("SELECT COUNT(DISTINCT k), MAX(k) FROM $")), ElementsAre("41|50"))
         << name;
   }
