@@ -7,7 +7,6 @@ namespace engine {
 namespace {
 
 constexpr Dialect kCautious;
-constexpr std::string_view kSerializable = "SET TRANSACTION ISOLATION LEVEL SERIALIZABLE";
 
 constexpr Dialect kDialects[] = {
     {.name = "PostgreSQL",
@@ -38,7 +37,7 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
      .failuresEndCursors = true,
-     .beginHeld = {kSerializable},
+     .beginHeld = {"SET TRANSACTION ISOLATION LEVEL SERIALIZABLE"},
      .lockTable = "SET LOCAL lock_timeout = 1000; LOCK TABLE %ls IN SHARE ROW EXCLUSIVE MODE; "
                   "SET LOCAL lock_timeout TO DEFAULT",
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
@@ -80,7 +79,7 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
-     .beginHeld = {kSerializable},
+     .beginHeld = {"SET TRANSACTION ISOLATION LEVEL REPEATABLE READ"},
      .lockRows = " FOR UPDATE",
      .listsWarnings = true,
      .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",

@@ -93,14 +93,14 @@ struct Dialect {
   bool failuresEndCursors = false;
   // It ends a transaction by itself after some errors, and its driver doesn't notice.
   bool endsTransactions = false;
-  // Begin a transaction in which no reading is outdated when a change follows it: others wait, or
-  // the database ends one of the two with an error of class 40.
+  // Begin a transaction in which no reading of the table that a change is for is outdated when that
+  // follows: others wait, or the database ends one of the two with an error of class 40.
   std::array<std::string_view, 2> beginHeld;
-  // Follows a query of such a transaction on the table whose rows the change is for. Whoever waits
-  // for a row that is only shared would have to be ended when that is changed.
+  // Follows a query on that table. Whoever waits for a row that is only shared would have to be
+  // ended when it is changed.
   std::string_view lockRows;
-  // Lets nobody else change a table in that transaction. It gives up soon, as others would wait
-  // behind it for whoever has an old transaction open.
+  // Lets nobody else change that table. It gives up soon, as others would wait behind it for
+  // whoever has an old transaction open.
   std::string_view lockTable;
   bool listsWarnings = false;  // by SHOW WARNINGS, also that a ROLLBACK could not undo everything
   // Its driver sleeps while another program has locked the database, and nothing ends that. With

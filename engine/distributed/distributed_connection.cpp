@@ -304,13 +304,20 @@ std::unique_ptr<RemoteReader> DistributedConnection::makeReader(SqlStmtNode& que
 
 std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
   const Location& changed = *node.tables.front()->location;
-  const auto isThere = [&](const SqlTableNode* table) {
-    return table->location && table->location->database == changed.database;
-  };
-  const bool readsWhatItChanges = std::ranges::count_if(nodesOf<SqlTableNode>(&node), isThere) > 1;
+  int readings = -1;  // of the table that is changed
+  bool readsOtherDatabases = false;
+  for (const SqlTableNode* table : nodesOf<SqlTableNode>(&node)) {
+    if (!table->location) continue;
+    readings += *table->location == changed;
+    readsOtherDatabases |= table->location->database != changed.database;
+  }
+  if (readings <= 0) return nullptr;
   DamDqpDatabase& database = connectedDatabase(changed.database);
-  return readsWhatItChanges ? database.provider->hold(*node.hstmt, fullName(database, changed))
-                            : nullptr;
+  const std::shared_ptr<void> held =
+      database.provider->hold(*node.hstmt, fullName(database, changed), readsOtherDatabases);
+  if (!held) return nullptr;
+  database.held = &changed;
+  return {&database, [held](DamDqpDatabase* each) { each->held = nullptr; }};
 }
 
 int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::span<Value>> rows) {

@@ -16,6 +16,7 @@ struct DamDqpDatabase {
   DatabaseSettings settings;
   std::unique_ptr<DamDbIpInterface> provider;  // while it is connected
   std::string failure;                         // why it can't be connected, which is final
+  const Location* held = nullptr;              // as holdForChange says
 };
 
 struct TableLocation : Location {

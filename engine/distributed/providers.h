@@ -99,10 +99,12 @@ class DamDbIpInterface {
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
   virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }
-  // What is read from now on still holds when `change` runs, or that or a reading fails with an
-  // SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible. `table`,
-  // as a text has it, is the one that changes.
-  virtual std::shared_ptr<void> hold(DamStmt&, Name /*table*/) { return {}; }
+  // What is read of a table from now on still holds when it is changed, or that or a reading fails
+  // with an SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible.
+  // `name` is as a text has it.
+  virtual std::shared_ptr<void> hold(DamStmt&, Name /*name*/, bool /*readsOtherDatabases*/) {
+    return {};
+  }
   // Runs all or nothing, and returns the rows affected. What the database can't undo is told by the
   // error.
   virtual int64_t change(DamStmt& statement, std::span<const Change> changes) = 0;
@@ -154,6 +156,8 @@ struct QualifiedName {
 
 // Where a table or a procedure is, and how it is called there.
 struct Location {
+  bool operator==(const Location&) const = default;
+
   std::u16string database, owner, name;
 };
 

@@ -54,16 +54,6 @@ void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, te
 // effect
 //
 //   SELECT b.k, c.k, c.x FROM b, c WHERE b.k IN (1, 2) AND c.k = b.k
-bool SqlWriter::readsRowsToChange(const TableGroup& group) const {
-  const SqlStmtNode& statement = *target_.statement().query;
-  if (statement.type != DAM_UPDATE && statement.type != DAM_DELETE) return false;
-  const Location& changed = *statement.tables.front()->location;
-  return std::ranges::any_of(group.members, [&](const TableGroup::Member& member) {
-    const Location& read = *member.table->location;
-    return read.database == changed.database && read.name == changed.name;
-  });
-}
-
 DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const OuterBlock& block) {
   outerRow_ = block.row;
   nameTables(group.members);
@@ -94,7 +84,7 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
   const SqlStmtNode& query = group.query;
   if (query.top != kNotSet && target_.dialect().hasLimit && group.givesRowsOfQuery())
     put(formatted(" LIMIT %d", query.top));
-  if (readsRowsToChange(group)) put(target_.dialect().lockRows);
+  lockRows(group.members);
   return std::move(out_);
 }
 
@@ -155,6 +145,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd) {
     formatLogicExpression(*query.where);
   }
   grouping(query);
+  lockRows(members);
   put(")");
 }
 
@@ -226,6 +217,16 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   formatLogicExpression(*query.having);
 }
 
+// As Dialect::lockRows says. The text of a change locks what it reads by itself.
+void SqlWriter::lockRows(Members members) {
+  const Location* const held = target_.database().held;
+  if (!held || isChange_) return;
+  const auto isHeld = [&](const TableGroup::Member& member) {
+    return *member.table->location == *held;
+  };
+  if (std::ranges::any_of(members, isHeld)) put(target_.dialect().lockRows);
+}
+
 void SqlWriter::formatOrderByList(const TableGroup& group) {
   const Dialect& dialect = target_.dialect();
   const char* opening = " ORDER BY ";
@@ -286,6 +287,7 @@ bool keepsColumn(const SqlUpdateSet& assignment) {
 }
 
 DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {
+  isChange_ = true;
   const SqlTableNode& table = *node.tables.front();
   const bool isUpdate = node.type == DAM_UPDATE;
   const bool maySeeChanges =

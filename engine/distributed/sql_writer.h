@@ -55,7 +55,6 @@ class SqlWriter {
 
   // ---- Statements
   const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
-  bool readsRowsToChange(const TableGroup& group) const;
   void selectList(const TableGroup& group);
   void result(SqlValExp& exp, bool isOfGroup);
   void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull);
@@ -64,6 +63,7 @@ class SqlWriter {
   void from(Members members);
   void formatWhereJoinConditions(Members members, const char*& opening);
   void grouping(SqlStmtNode& query);
+  void lockRows(Members members);
   void formatOrderByList(const TableGroup& group);
 
   // ---- Conditions
@@ -109,6 +109,7 @@ class SqlWriter {
   Value valueOf(const SqlValExp& exp, XoType context);
 
   Target& target_;
+  bool isChange_ = false;
   Arena& memory_;
   DatabaseText out_;
   const SqlRow* outerRow_ = nullptr;

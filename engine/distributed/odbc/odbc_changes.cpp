@@ -19,25 +19,29 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
-std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& table) {
+std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& table,
+                                        bool readsOtherDatabases) {
   // A change of many rows may be overtaken each time.
   constexpr int kRepeatsWithoutLock = 3;
   const Dialect& dialect = *session_.dialect;
-  if (dialect.beginHeld[0].empty()) return {};
+  // Others would wait for as long as another database takes to answer.
+  const bool blocksOthers = dialect.lockTable.empty();
+  if (dialect.beginHeld[0].empty() || (readsOtherDatabases && blocksOthers)) return {};
   endOpenTransaction();
   endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
   inTransaction_ = isHeld_ = true;
   const std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
   for (const std::string_view text : dialect.beginHeld)
-    if (!text.empty()) begin(owner, std::string(text));
-  // Who may only INSERT has no right to it.
-  if (owner.repeats > kRepeatsWithoutLock && !dialect.lockTable.empty())
-    succeedsQuietly([&] { begin(owner, formatted(dialect.lockTable, table)); });
+    if (!text.empty()) execute(owner, std::string(text));
+  // A repeat would end results that are read from cursors. Who may only INSERT has no right to it.
+  const bool keepsResults = session_.openCursors > 0 && owner.query->type != DAM_INSERT;
+  if (!blocksOthers && (owner.repeats > kRepeatsWithoutLock || keepsResults))
+    succeedsQuietly([&] { execute(owner, formatted(dialect.lockTable, table)); });
   return held;
 }
 
-void OdbcChanges::begin(DamStmt& owner, const std::string& text) {
+void OdbcChanges::execute(DamStmt& owner, const std::string& text) {
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   const auto execute = [&] { return odbc().ExecDirect(handle, argument(text), SQL_NTS); };
   handle.check(session_.lockWait.run(

@@ -18,7 +18,7 @@ class OdbcChanges {
   ~OdbcChanges();
 
   // As DamDbIpInterface::hold and its `change`.
-  std::shared_ptr<void> hold(DamStmt& owner, const std::u16string& table);
+  std::shared_ptr<void> hold(DamStmt& owner, const std::u16string& table, bool readsOtherDatabases);
   int64_t run(DamStmt& owner, std::span<const Change> changes);
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.
@@ -28,7 +28,7 @@ class OdbcChanges {
   void endTransactionOfCursors(DamStmt& owner);
 
  private:
-  void begin(DamStmt& owner, const std::string& text);
+  void execute(DamStmt& owner, const std::string& text);
   void release();
   void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);
