@@ -6,6 +6,7 @@
 #include "engine/base/trace.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
+#include "engine/types/number_text.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -39,11 +40,11 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
   const XoType type = column.type.code;
   Value value;
-  Conversion outcome = convertText(text, type, arena, value);
+  const Conversion outcome = convertText(text, type, arena, value);
   // Other programs write 0.5 into the wide integers. It counts as 0, as 1.5 does as 1.
   if (outcome == Conversion::BadText && (type == SQL_INTEGER || type == SQL_BIGINT) &&
-      isWholeNumberText(text))
-    outcome = textToValue(text, type, arena, value);
+      readNumber(text).isWhole())
+    return Value::ofInteger(0, type);
   if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.name);
   return isDecimal(type) ? convertNumericText(value, column.type.scale, arena) : value;
 }

@@ -10,6 +10,7 @@
 #include "engine/tree/factory.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
+#include "engine/types/number_text.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -142,7 +143,7 @@ void refuseTextsBesideNumbers(DistributedConnection& connection,
     if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) continue;
     const std::string text = displayText(exp->value->value);
     const std::string_view number = platform::trim(text, kWhiteSpace);
-    if (isWholeNumberText(number)) continue;
+    if (readNumber(number).isWhole()) continue;
     const char* hint = number.empty() ? " Find missing ones with IS NULL." : "";
     // A script that runs each day meets days without an 'n/a'.
     if (!number.empty() && takesAnything(*column))

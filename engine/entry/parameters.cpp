@@ -12,6 +12,7 @@
 #include "engine/types/conversion.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
+#include "engine/types/number_text.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -193,7 +194,7 @@ void Parameters::findLiteral(Marker& marker) {
     return;
   }
   // Exact numbers arrive as CHAR, and an application's texts in another type.
-  const bool isNumber = !isText(type) || (type == SQL_CHAR && isWholeNumberText(marker.written));
+  const bool isNumber = !isText(type) || (type == SQL_CHAR && readNumber(marker.written).isWhole());
   // A text where only a number will do is refused as its marker's description says. But what CASE
   // chooses among dates may be none, if it isn't chosen.
   const bool isChoice = hasDate(marker.described.type) && marker.described.compared;
@@ -268,9 +269,8 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
     if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
     if (isText(marker.givenType) && isNumber(wanted)) {
       const std::string text = displayText(given);
-      const std::string_view number = platform::trim(text, kWhiteSpace);
-      if ((param.compared && number.empty()) ||
-          (param.takesNoOtherText && !isWholeNumberText(number)))
+      if ((param.compared && platform::trim(text, kWhiteSpace).empty()) ||
+          (param.takesNoOtherText && !readNumber(text).isWhole()))
         return Conversion::NotANumber;
     }
     if (isFloating(marker.givenType)) given = approximateFor(given, wanted, param, values_);

@@ -39,29 +39,12 @@ void refuseDate(std::string_view text) {
   throw Failure{};
 }
 
-// A text must be all of the number that it is taken for: beside an INTEGER, 19.99 isn't 19.
-Conversion convertWhole(const Value& value, XoType type, Arena& arena, Value& result) {
-  const Conversion outcome = convertForStoring(value, type, arena, result);
-  // It takes "nan", which Python and others write for a missing number.
-  if (outcome == Conversion::Done && isText(value.type) && isFloating(type) &&
-      std::isnan(result.floating()))
-    return Conversion::NotANumber;
-  Value uncut;
-  const bool mayBeCut =
-      isInteger(type) && isText(value.type) &&
-      (isWideText(value.type) || value.text().find_first_of(".eE") != value.text().npos);
-  const bool isCut = outcome == Conversion::Done && mayBeCut &&
-                     convertForStoring(value, SQL_DOUBLE, arena, uncut) == Conversion::Done &&
-                     std::trunc(uncut.floating()) != uncut.floating();
-  return isCut ? Conversion::NotANumber : outcome;
-}
-
 }  // namespace
 
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
   Value converted;
-  Conversion outcome = convertWhole(flatten(value, arena), type, arena, converted);
+  Conversion outcome = convertOperand(flatten(value, arena), type, arena, converted);
   // An empty one is 0.
   if (outcome == Conversion::NotANumber && platform::trim(displayText(value)).empty())
     outcome = convertValue(flatten(value, arena), type, arena, converted);
@@ -229,7 +212,7 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   if (known.converted.isEmpty()) {
     Value converted;
     const Value value = asWritten(expression, known.value, type, scratch_);
-    if (convertWhole(value, type, scratch_, converted) != Conversion::Done) return nullptr;
+    if (convertOperand(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
   return known.converted.type == type ? &known.converted : nullptr;
@@ -322,7 +305,7 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
     return known ? *known : flatten(convertUncut(value, type, scratch_), scratch_);
   }
   Value number;
-  const Conversion outcome = convertWhole(value, type, scratch_, number);
+  const Conversion outcome = convertOperand(value, type, scratch_, number);
   if (outcome == Conversion::Done) return number;
   if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
   throw Failure{};

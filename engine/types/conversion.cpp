@@ -11,6 +11,7 @@
 #include "engine/base/trace.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
+#include "engine/types/number_text.h"
 #include "platform/digits.h"
 #include "platform/text.h"
 
@@ -18,52 +19,6 @@ namespace engine {
 namespace {
 
 constexpr int kRealDigits = 7, kDoubleDigits = 15;
-
-// What a text must look like to count as 0 when no other number can be read from it: anything;
-// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; to begin with a number,
-// as "0.50" and "0 kg" to an INTEGER, or to be empty, but not the "-" that stands for a missing
-// one; or only to begin with a number.
-enum class ZeroRule { AnyText, ZeroText, NumberOrEmpty, Number };
-
-// Skips what the C library skips before a number and from_chars doesn't.
-std::string_view startOfNumber(std::string_view text) {
-  // White space and the plus all lie at or below '+', and the digits, '-' and '.' above it.
-  if (text.empty() || text[0] > '+') return text;
-  text = platform::trim(text, kWhiteSpace);
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  return text;
-}
-
-// The text up to where its number ends, as of "2 pcs" or "1.5x"; all of it if it begins with none.
-std::string_view leadingNumber(std::string_view text) {
-  const auto skip = [&](size_t at, std::string_view any) {
-    return std::min(text.find_first_not_of(any, at), text.size());
-  };
-  constexpr std::string_view kDigits = "0123456789";
-  const size_t start = skip(0, " "), whole = start + (start < text.size() && text[start] == '-');
-  const size_t point = skip(whole, kDigits);
-  const bool hasPoint =
-      point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
-  const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
-  if (end - whole <= hasPoint) return text;
-  if (end == text.size() || (text[end] != 'e' && text[end] != 'E')) return text.substr(0, end);
-  const size_t power = end + 1,
-               digits = power + (power < text.size() && std::strchr("+-", text[power]));
-  const size_t last = skip(digits, kDigits);
-  return text.substr(0, last > digits ? last : end);
-}
-
-bool countsAsZero(std::string_view text, ZeroRule rule) {
-  const std::string_view number = platform::trim(text, kWhiteSpace);
-  if (rule == ZeroRule::AnyText) return true;
-  if (rule == ZeroRule::ZeroText) {
-    return std::ranges::all_of(number, [](char each) {
-      return std::strchr("+-.0eE", each) || each == settings().decimalPoint;
-    });
-  }
-  if (number.empty()) return rule == ZeroRule::NumberOrEmpty;
-  return isWholeNumberText(leadingNumber(startOfNumber(number)));
-}
 
 Conversion fromInteger(int64_t n, XoType type, Value& result) {
   if (isInteger(type) && !fitsInteger(n, type)) return Conversion::OutOfRange;
@@ -82,43 +37,41 @@ Conversion fromDouble(double x, XoType type, Value& result) {
   return Conversion::Done;
 }
 
-// The point may be the locale's. False for a number that is too large; `x` is then infinite.
-bool readDouble(std::string_view text, double& x) {
-  text = startOfNumber(text);
-  x = 0;
-  const auto [end, error] = std::from_chars(text.begin(), text.end(), x);
-  if (end != text.end()) {
-    const char point = settings().decimalPoint;
-    if (const size_t at = text.find_first_not_of("-0123456789");
-        point != '.' && at != text.npos && text[at] == point) {
-      return readDouble(std::string(text).replace(at, 1, "."), x);
-    }
-  }
-  // Too large and too small are reported alike. What is too small is 0.
-  if (error == std::errc::result_out_of_range) {
-    const DecimalDigits digits(text);
-    if (digits.magnitude > 0) x = digits.negative ? -HUGE_VAL : HUGE_VAL;
-    return digits.magnitude <= 0;
-  }
-  if (!std::isfinite(x) && !platform::trim({end, text.end()}).empty())
-    x = 0;  // a word that only begins with "inf" or "nan", such as "information"
-  return true;
+// What readNumber has found in front of a point.
+Conversion wholePart(std::string_view number, XoType type, Value& result) {
+  int64_t n = 0;
+  const auto [end, error] = std::from_chars(number.begin(), number.end(), n);
+  return error == std::errc::result_out_of_range ? Conversion::OutOfRange
+                                                 : fromInteger(n, type, result);
 }
 
-Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value& result) {
-  if (isInteger(type)) {
-    const std::string_view digits = startOfNumber(text);
-    int64_t n = 0;
-    if (std::from_chars(digits.begin(), digits.end(), n).ec == std::errc::result_out_of_range)
-      return Conversion::OutOfRange;
-    return n || countsAsZero(text, rule) ? fromInteger(n, type, result) : Conversion::BadText;
+// All that it has found, as a double; infinite if that is too large.
+double valueOf(std::string_view number) {
+  double x = 0;
+  const auto [end, error] = std::from_chars(number.begin(), number.end(), x);
+  if (end != number.end()) {  // at the locale's point
+    std::string plain(number);
+    std::ranges::replace(plain, settings().decimalPoint, '.');
+    return valueOf(plain);
   }
-  double x;
-  if (!readDouble(text, x)) return Conversion::OutOfRange;
-  // "0.0" is always a floating-point zero, also where an integer would have to be "0".
-  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::NumberOrEmpty)))
-    return Conversion::BadText;
-  return fromDouble(x, type, result);
+  // Too large and too small are reported alike. What is too small is 0.
+  if (error != std::errc::result_out_of_range) return x;
+  const DecimalDigits digits(number);
+  return digits.magnitude <= 0 ? 0 : digits.negative ? -HUGE_VAL : HUGE_VAL;
+}
+
+// The value of a text that is a DOUBLE as it is written out, with nothing around it. Most are, and
+// are so spared readNumber. None for another `type`.
+std::optional<double> writtenValue(std::string_view text, XoType type) {
+  double x = 0;
+  if (!isFloating(type)) return {};
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), x);
+  return end == text.end() && error == std::errc() ? std::optional(x) : std::nullopt;
+}
+
+// The same for "INF" and "NAN" alone.
+std::optional<double> valueOfWord(const NumberText& text, XoType type) {
+  return text.number.empty() ? writtenValue(text.rest, type) : std::nullopt;
 }
 
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
@@ -194,9 +147,7 @@ Conversion fromDateTime(SqlDateTime time, XoType from, XoType type, Arena& arena
   return Conversion::Done;
 }
 
-Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
-                    Value& result) {
-  if (isInteger(type) || isFloating(type)) return textToNumber(text, type, rule, result);
+Conversion fromText(std::string_view text, XoType type, Arena& arena, Value& result) {
   if (isNarrowText(type) || type == XO_TYPE_ANY) {
     result = Value::ofText(text, type == XO_TYPE_ANY ? SQL_VARCHAR : type);
     return Conversion::Done;
@@ -211,39 +162,31 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
-// Whether the text's number goes on where it can't be read, as in "19,99", "1,234.50", "19.99-",
-// "0x1F" and "1 000", whose blank may be one of several that aren't ASCII.
-bool isCutNumber(std::string_view text) {
-  text = startOfNumber(platform::trim(text, kWhiteSpace));
-  size_t position = leadingNumber(text).size();
-  if (position == text.size()) return false;
-  if (platform::trim(text.substr(position)) == "-") return true;
-  if (text.starts_with("0x") || text.starts_with("0X")) return true;
-  const char32_t next = platform::nextCharacter(text, position);
-  return position < text.size() && platform::isDigit(text[position]) &&
-         (next > 0x7F || std::strchr(",.' _", static_cast<char>(next)));
+// The value of a number that readNumber has found.
+Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value& result) {
+  if (isFloating(type)) {
+    const double x = valueOf(number);
+    return std::isinf(x) ? Conversion::OutOfRange : fromDouble(x, type, result);
+  }
+  if (isDecimal(type))
+    return textToDecimal(copyText(number, type, arena).text(), type, arena, result);
+  // An exponent moves the point.
+  if (number.find_first_of("eE") == number.npos) return wholePart(number, type, result);
+  const std::optional<int64_t> whole = Decimal::parse(number).toInteger();
+  return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
 }
 
-// What a CAST or a comparison takes for a number: of "2 pcs" the 2.
-Conversion fromGivenText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
-                         Value& result) {
-  if (!isNumber(type)) return fromText(text, type, rule, arena, result);
-  if (isCutNumber(text)) return Conversion::BadText;
-  const std::string_view number = leadingNumber(startOfNumber(text));
-  // The reader of integers would take "1e3" for 1.
-  const bool hasExponent = number.find_first_of("eE") != number.npos && isWholeNumberText(number);
-  if (isDecimal(type) || (isInteger(type) && hasExponent)) {
-    if (number.find_first_of("0123456789") == number.npos) return Conversion::BadDecimal;
-    const std::string_view terminated = copyText(number, SQL_VARCHAR, arena).text();
-    const Conversion outcome =
-        textToDecimal(terminated, isDecimal(type) ? type : XoType{SQL_NUMERIC}, arena, result);
-    return outcome == Conversion::Done ? convertValue(result, type, arena, result) : outcome;
-  }
-  const Conversion outcome = fromText(text, type, rule, arena, result);
-  // Python and others write "nan" for a missing number.
-  const bool isMissing =
-      outcome == Conversion::Done && isFloating(type) && std::isnan(result.floating());
-  return isMissing ? Conversion::BadText : outcome;
+// What a CAST or a comparison takes for a number: of "2 pcs" the 2, and of an empty text 0.
+Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value& result) {
+  if (!isNumber(type)) return fromText(text, type, arena, result);
+  if (const auto x = writtenValue(text, type); x && !std::isnan(*x))
+    return fromDouble(*x, type, result);
+  const NumberText read = readNumber(text);
+  if (read.endsThere()) return fromNumber(read.number, type, arena, result);
+  if (isDecimal(type)) return read.number.empty() ? Conversion::BadDecimal : Conversion::BadText;
+  if (read.number.empty() && read.rest.empty()) return fromInteger(0, type, result);
+  const auto word = valueOfWord(read, type);
+  return word && std::isinf(*word) ? fromDouble(*word, type, result) : Conversion::BadText;
 }
 
 // A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account
@@ -275,23 +218,16 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
   if (isFloating(from) && toPlainNumber)
     return fromDouble(isInteger(type) ? shownNumber(value) : value.floating(), type, result);
-  if (isDecimal(from) && isInteger(type) && validateNumeric(value.text())) {
-    const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
-    return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
-  }
-  if (isDecimal(from)) return fromText(value.text(), type, ZeroRule::NumberOrEmpty, arena, result);
-  if (isNarrowText(from))
-    return fromGivenText(value.text(), type, ZeroRule::NumberOrEmpty, arena, result);
+  if (isDecimal(from) && !toPlainNumber) return fromText(value.text(), type, arena, result);
+  if (isDecimal(from) || isNarrowText(from))
+    return fromGivenText(value.text(), type, arena, result);
   if ((isWideText(from) || isBinary(from)) && isBinary(type))
     return fromBytes(value.text(), type, arena, result);
   if (isWideText(from) && isWideText(type)) {
     result = Value::ofText(value.wideText(), type);
     return Conversion::Done;
   }
-  if (isWideText(from)) {
-    const std::string_view text = narrow(value.wideText(), arena);
-    return fromGivenText(text, type, ZeroRule::Number, arena, result);
-  }
+  if (isWideText(from)) return fromGivenText(narrow(value.wideText(), arena), type, arena, result);
   if (isDateTime(from) && isDateTime(type))
     return fromDateTime(*value.dateTime, from, type, arena, result);
   if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {
@@ -299,7 +235,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     const Value text =
         copyText(isDecimal(type) ? textForDecimal(value, buffer) : formatValue(value, buffer),
                  SQL_VARCHAR, arena);
-    const Conversion outcome = fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
+    const Conversion outcome = fromText(text.text(), type, arena, result);
     if (isDecimal(type) && outcome == Conversion::Done) result = plainDecimal(result, arena);
     return outcome;
   }
@@ -323,54 +259,42 @@ Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& re
 }
 
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result) {
-  return fromText(text, type, ZeroRule::ZeroText, arena, result);
-}
-
-Conversion textToValue(std::string_view text, XoType type, Arena& arena, Value& result) {
-  return fromText(copyText(text, SQL_VARCHAR, arena).text(), type, ZeroRule::AnyText, arena,
-                  result);
-}
-
-bool isWholeNumberText(std::string_view text) {
-  const auto take = [&](std::string_view any) {
-    const bool found = !text.empty() && any.find(text[0]) != any.npos;
-    text.remove_prefix(found);
-    return found;
-  };
-  const auto takeDigits = [&] {
-    const size_t count = std::min(text.find_first_not_of("0123456789"), text.size());
-    text.remove_prefix(count);
-    return count;
-  };
-  take("+-");
-  size_t digits = takeDigits();
-  if (take(".") || take({&settings().decimalPoint, 1})) digits += takeDigits();
-  if (take("eE")) {
-    take("+-");
-    if (!takeDigits()) return false;
-  }
-  return digits > 0 && text.empty();
+  if (!isInteger(type) && !isFloating(type)) return fromText(text, type, arena, result);
+  if (const auto x = writtenValue(text, type)) return fromDouble(*x, type, result);
+  const NumberText read = readNumber(text);
+  if (const auto word = valueOfWord(read, type)) return fromDouble(*word, type, result);
+  // What follows the number doesn't count, nor does the exponent of an integer. But what isn't a
+  // whole number is 0 only if nothing but signs, points and zeros is there.
+  const Conversion outcome = isInteger(type) ? wholePart(read.number, type, result)
+                                             : fromNumber(read.number, type, arena, result);
+  if (outcome != Conversion::Done ||
+      (isInteger(type) ? result.integer != 0 : read.isWhole() || valueOf(read.number) != 0))
+    return outcome;
+  const char zeros[] = {'+', '-', '.', '0', 'e', 'E', settings().decimalPoint, 0};
+  const bool isZero = platform::trim(text, kWhiteSpace).find_first_not_of(zeros) == text.npos;
+  return isZero ? Conversion::Done : Conversion::BadText;
 }
 
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
   if (value.isNull() || !isText(value.type) || !isNumber(type))
     return convertValue(value, type, arena, result);
-  const std::string_view text =
-      platform::trim(flatten(convert(value, SQL_VARCHAR, arena), arena).text(), kWhiteSpace);
-  if (isFloating(type) && !std::isfinite(parseDouble(text)) &&
-      text.find_first_of("0123456789") == text.npos) {
-    return convertText(text, type, arena, result);  // "NAN" and "INF", as they are written out
+  const NumberText read = readNumber(flatten(convert(value, SQL_VARCHAR, arena), arena).text());
+  if (read.isWhole()) {
+    const Conversion outcome = fromNumber(read.number, type, arena, result);
+    if (outcome == Conversion::Done && isDecimal(type)) result = plainDecimal(result, arena);
+    return outcome;
   }
-  if (!isWholeNumberText(text)) return Conversion::NotANumber;
-  const std::string_view terminated = copyText(text, SQL_VARCHAR, arena).text();
-  if (isFloating(type) || (isInteger(type) && text.find_first_not_of("+-0123456789") == text.npos))
-    return convertText(terminated, type, arena, result);
-  // The reader of integers would take "1e3" for 1, and refuse "0.5".
-  Value exact;
-  const Conversion outcome =
-      convertText(terminated, isInteger(type) ? SQL_NUMERIC : type, arena, exact);
-  if (outcome != Conversion::Done) return outcome;
-  return convertValue(plainDecimal(exact, arena), type, arena, result);
+  const auto word = valueOfWord(read, type);
+  return word ? fromDouble(*word, type, result) : Conversion::NotANumber;
+}
+
+Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result) {
+  const Conversion outcome = convertForStoring(value, type, arena, result);
+  if (outcome != Conversion::Done || !isText(value.type)) return outcome;
+  const bool isNaN = isFloating(type) && std::isnan(result.floating());
+  const bool isCut =
+      isInteger(type) && DecimalDigits(readNumber(displayText(value)).number).places() > 0;
+  return isNaN || isCut ? Conversion::NotANumber : outcome;
 }
 
 bool recordCause(Conversion outcome, std::string_view destination) {
@@ -458,8 +382,10 @@ std::string displayText(const Value& value) {
   if (value.kind == ValueKind::Interval) return std::string(value.interval->text);
   if (value.kind == ValueKind::Array) {
     std::string text = "[";
-    for (int i = 0; i < value.array->count; ++i)
-      text += (i ? "," : "") + displayText(value.array->elements[i]);
+    for (int i = 0; i < value.array->count; ++i) {
+      if (i > 0) text += ',';
+      text += displayText(value.array->elements[i]);
+    }
     return text + "]";
   }
   Arena arena;
@@ -476,9 +402,9 @@ std::string displayText(const Value& value) {
 }
 
 double parseDouble(std::string_view text) {
-  double x;
-  readDouble(text, x);
-  return x;
+  if (const auto x = writtenValue(text, SQL_DOUBLE)) return *x;
+  const NumberText read = readNumber(text);
+  return valueOfWord(read, SQL_DOUBLE).value_or(valueOf(read.number));
 }
 
 }  // namespace engine

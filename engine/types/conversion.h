@@ -19,8 +19,9 @@ enum class Conversion : uint8_t {
 };
 
 // Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
-// changes nothing. Fractions are cut off toward zero. Chains convert like their joined pieces;
-// a value of a long type that comes out may be a chain or a literal.
+// changes nothing. Fractions are cut off toward zero. Of a text that is to be a number, the number
+// at its start counts (engine/types/number_text.h), and an empty one is 0. Chains convert like
+// their joined pieces; a value of a long type that comes out may be a chain or a literal.
 Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
 
 // Converts narrow text that need not be terminated, as the text of a provider's column is. A result
@@ -28,18 +29,13 @@ Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& re
 // store it in a row, or copy it. `12abc` is 12, `abc` is refused.
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);
 
-// The same, but text that is no number counts as 0, and the result is a copy.
-Conversion textToValue(std::string_view text, XoType type, Arena& arena, Value& result);
-
 // Converts a value that is to be kept, in a column or as a parameter. It is convertValue, but a
 // text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
-// What may stand around a number, such as the end of a file's line.
-inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
-
-// Whether the text is a sign, digits with at most one point, and an exponent, and nothing more.
-bool isWholeNumberText(std::string_view text);
+// The same for an operand of an expression or a function, which must be all that the text says:
+// beside an INTEGER, '19.99' isn't 19, and 'nan' is no number.
+Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result);
 
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an
 // invalid number, a number out of range. Returns whether it had. The last two name the

@@ -25,6 +25,8 @@ TEST(Conversion, TakesTheLocalesDecimalPointAndWritesAFullStop) {
     Value zero;
     EXPECT_EQ(convertForStoring(text("0,00"), type, arena, zero), Conversion::Done);
   }
+  Value none;
+  EXPECT_EQ(convertOperand(text("19,99"), SQL_INTEGER, arena, none), Conversion::NotANumber);
 }
 
 TEST(Conversion, GivesTheValueOrSaysWhyNot) {
@@ -40,7 +42,7 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {text(""), SQL_INTEGER, Done, "0"},
       {text("abc"), SQL_INTEGER, BadText},
       {wide(u"0.00"), SQL_INTEGER, Done, "0"},
-      {wide(u""), SQL_INTEGER, BadText},
+      {wide(u""), SQL_INTEGER, Done, "0"},
       {text("0 kg"), SQL_INTEGER, Done, "0"},
       {text("0%"), SQL_DOUBLE, Done, "0"},
       {text("12E"), SQL_NUMERIC, Done, "12"},
@@ -48,6 +50,7 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {text("123.45-"), SQL_NUMERIC, BadText},
       {text("123.45 -\r"), SQL_DOUBLE, BadText},
       {text("0x1F"), SQL_DOUBLE, BadText},
+      {text("-0x1F"), SQL_DOUBLE, BadText},
       {wide(u"00"), SQL_DOUBLE, Done, "0"},
       {text("2147483648"), SQL_INTEGER, OutOfRange},
       {text("9223372036854775808"), SQL_BIGINT, OutOfRange},
@@ -82,6 +85,7 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {text(".99"), SQL_SMALLINT, Done, "0"},
       {text("-kg"), SQL_NUMERIC, BadDecimal},
       {text("e5"), SQL_DECIMAL, BadDecimal},
+      {text("-.e5"), SQL_DECIMAL, BadDecimal},
       {text("0.5", SQL_NUMERIC), SQL_INTEGER, Done, "0"},
       {text("1.5E+3", SQL_NUMERIC), SQL_SMALLINT, Done, "1500"},
       {Value::ofInteger(255), SQL_TINYINT, Done, "255"},
@@ -111,6 +115,30 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
     ASSERT_EQ(convertValue(from, to, arena, result), outcome);
     if (outcome != Done) continue;
     EXPECT_EQ(result.type, to);
+    EXPECT_EQ(displayText(result), shown);
+  }
+}
+
+TEST(Conversion, StoresATextThatIsOneWholeNumber) {
+  using enum Conversion;
+  const struct {
+    std::string_view from;
+    XoType to;
+    Conversion outcome;
+    std::string_view shown = {};
+  } kCases[] = {
+      {" +5\r", SQL_NUMERIC, Done, "5"}, {"1e3", SQL_NUMERIC, Done, "1000"},
+      {"0e3", SQL_DOUBLE, Done, "0"},    {"1e-400", SQL_DOUBLE, Done, "0"},
+      {"NAN", SQL_DOUBLE, Done, "NAN"},  {"1.5", SQL_INTEGER, Done, "1"},
+      {"5 kg", SQL_INTEGER, NotANumber}, {"", SQL_DOUBLE, NotANumber},
+      {"-", SQL_NUMERIC, NotANumber},
+  };
+  for (const auto& [from, to, outcome, shown] : kCases) {
+    SCOPED_TRACE(from);
+    Arena arena;
+    Value result;
+    ASSERT_EQ(convertForStoring(text(from), to, arena, result), outcome);
+    if (outcome != Done) continue;
     EXPECT_EQ(displayText(result), shown);
   }
 }

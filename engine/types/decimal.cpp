@@ -54,11 +54,16 @@ bool take(std::string_view& text, char c) {
 // True for a minus.
 bool takeSign(std::string_view& text) { return !take(text, '+') && take(text, '-'); }
 
+// It may be the locale's.
+bool takePoint(std::string_view& text) {
+  return take(text, '.') || (!text.empty() && take(text, settings().decimalPoint));
+}
+
 bool isDecimalText(std::string_view text) {
   if (text.empty() || text[0] == 'e' || text[0] == 'E') return false;
   takeSign(text);
   takeDigits(text);
-  if (take(text, '.') || (!text.empty() && take(text, settings().decimalPoint))) takeDigits(text);
+  if (takePoint(text)) takeDigits(text);
   if (take(text, 'E') || take(text, 'e')) {
     takeSign(text);
     takeDigits(text);
@@ -155,7 +160,7 @@ DecimalDigits::DecimalDigits(std::string_view text) {
   while (take(text, '0')) continue;
   head = takeDigits(text);
   magnitude = head.size();
-  if (take(text, '.')) {
+  if (takePoint(text)) {
     while (head.empty() && take(text, '0')) --magnitude;
     tail = takeDigits(text);
   }

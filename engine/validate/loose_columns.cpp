@@ -18,6 +18,7 @@
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/types/conversion.h"
+#include "engine/types/number_text.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 #include "platform/text.h"
@@ -291,7 +292,7 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
 void refuseTextOfNumber(const Value& value) {
   if (!isText(value.type) || value.isNull()) return;
   const std::string text = displayText(value);
-  if (!isWholeNumberText(platform::trim(text, kWhiteSpace))) return;
+  if (!readNumber(text).isWhole()) return;
   addErrorWithState("22018",
                     formatted("'%s' can be a number or a text to the column beside it, "
                               "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
