@@ -87,9 +87,9 @@ Value castToSize(Call& call) {
     const std::string number = isNumber(call.raw(0).type) ? displayText(value) : "";
     const size_t room = size;
     if (number.size() <= room) return cutTo(size, value, call.arena());
-    if (DecimalDigits(number).magnitude + number.starts_with('-') > size) failOutOfRange();
     // Of 3.4567E-05 the first characters are 0.0000.
     const Value plain = Decimal::parse(number).toValue(SQL_DECIMAL, call.arena());
+    if (plain.text().substr(0, plain.text().find('.')).size() > room) failOutOfRange();
     return cutTo(size, convert(plain, value.type, call.arena()), call.arena());
   }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
