@@ -302,19 +302,19 @@ std::unique_ptr<RemoteReader> DistributedConnection::makeReader(SqlStmtNode& que
   return makeRemoteReader(query, first, outer);
 }
 
+// Another database may take long to answer, and others would wait for this one meanwhile.
 std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
   const Location& changed = *node.tables.front()->location;
   int readings = -1;  // of the table that is changed
-  bool readsOtherDatabases = false;
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&node)) {
     if (!table->location) continue;
+    if (table->location->database != changed.database) return nullptr;
     readings += *table->location == changed;
-    readsOtherDatabases |= table->location->database != changed.database;
   }
-  if (readings <= 0) return nullptr;
+  if (readings == 0) return nullptr;
   DamDqpDatabase& database = connectedDatabase(changed.database);
   const std::shared_ptr<void> held =
-      database.provider->hold(*node.hstmt, fullName(database, changed), readsOtherDatabases);
+      database.provider->hold(*node.hstmt, fullName(database, changed));
   if (!held) return nullptr;
   database.held = &changed;
   return {&database, [held](DamDqpDatabase* each) { each->held = nullptr; }};

@@ -102,9 +102,7 @@ class DamDbIpInterface {
   // What is read of a table from now on still holds when it is changed, or that or a reading fails
   // with an SQLSTATE of class 40. Until the result is destroyed; null where that isn't possible.
   // `name` is as a text has it.
-  virtual std::shared_ptr<void> hold(DamStmt&, Name /*name*/, bool /*readsOtherDatabases*/) {
-    return {};
-  }
+  virtual std::shared_ptr<void> hold(DamStmt&, Name /*name*/) { return {}; }
   // Runs all or nothing, and returns the rows affected. What the database can't undo is told by the
   // error.
   virtual int64_t change(DamStmt& statement, std::span<const Change> changes) = 0;

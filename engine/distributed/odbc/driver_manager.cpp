@@ -64,6 +64,9 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
       std::array{kServerGone, kServerLost, kReadError, kWriteError}, nativeError());
   const bool isUnclear = sqlState == "HY000" || sqlState == "HY001";
   if (sqlState.starts_with("57P0") || (isUnclear && isLost)) sqlState = "08S01";
+  // So newer versions of MariaDB say that others have changed a row since the transaction began.
+  constexpr int kRecordHasChanged = 1020;
+  if (isUnclear && nativeError() == kRecordHasChanged) sqlState = "40001";
   if (text.empty()) text = " its driver has failed without a message.";
   return {sqlState, formatted("Database %ls:%s", database_, text)};
 }

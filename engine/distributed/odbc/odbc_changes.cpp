@@ -19,14 +19,11 @@ OdbcChanges::~OdbcChanges() {
   if (inTransaction_) succeeds([&] { rollBack(); });
 }
 
-std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& table,
-                                        bool readsOtherDatabases) {
+std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& table) {
   // A change of many rows may be overtaken each time.
   constexpr int kRepeatsWithoutLock = 3;
   const Dialect& dialect = *session_.dialect;
-  // Others would wait for as long as another database takes to answer.
-  const bool blocksOthers = dialect.lockTable.empty();
-  if (dialect.beginHeld[0].empty() || (readsOtherDatabases && blocksOthers)) return {};
+  if (dialect.beginHeld[0].empty()) return {};
   endOpenTransaction();
   endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
@@ -36,7 +33,7 @@ std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& ta
     if (!text.empty()) execute(owner, std::string(text));
   // A repeat would end results that are read from cursors. Who may only INSERT has no right to it.
   const bool keepsResults = session_.openCursors > 0 && owner.query->type != DAM_INSERT;
-  if (!blocksOthers && (owner.repeats > kRepeatsWithoutLock || keepsResults))
+  if (!dialect.lockTable.empty() && (owner.repeats > kRepeatsWithoutLock || keepsResults))
     succeedsQuietly([&] { execute(owner, formatted(dialect.lockTable, table)); });
   return held;
 }

@@ -18,7 +18,7 @@ class OdbcChanges {
   ~OdbcChanges();
 
   // As DamDbIpInterface::hold and its `change`.
-  std::shared_ptr<void> hold(DamStmt& owner, const std::u16string& table, bool readsOtherDatabases);
+  std::shared_ptr<void> hold(DamStmt& owner, const std::u16string& table);
   int64_t run(DamStmt& owner, std::span<const Change> changes);
   // For whatever comes after a change. It must not run in that one's transaction, so if this is
   // still open, it is ended first, or nothing runs.

@@ -29,9 +29,9 @@ class OdbcDatabase final : public DamDbIpInterface {
     changes_.endTransactionOfCursors(call.statement());
     return openOdbcResult(session_, call);
   }
-  std::shared_ptr<void> hold(DamStmt& owner, Name table, bool readsOtherDatabases) override {
+  std::shared_ptr<void> hold(DamStmt& owner, Name table) override {
     session_.requireLocks();
-    return changes_.hold(owner, table, readsOtherDatabases);
+    return changes_.hold(owner, table);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
     session_.requireLocks();
