@@ -103,7 +103,7 @@ using InsertedRows = std::span<const std::span<Value>>;
 // How many rows a text inserts. Our own store has no transactions, so there only what is one text
 // is whole or nothing.
 size_t rowsOfText(Target& target, const SqlStmtNode& node, size_t rows) {
-  if (!target.dialect().insertsLists || rows < 2) return 1;
+  if (!target.dialect().isOurs || rows < 2) return 1;
   Arena memory;
   const size_t longest = maxTranslatedQueryLength(target.statement().connection);
   const size_t sizeOfTwo = SqlWriter(target, memory).insert(node, 2).text.size();
@@ -126,10 +126,21 @@ std::vector<Value> valuesOf(Target& target, const SqlStmtNode& node, InsertedRow
   return values;
 }
 
+std::vector<Value> markerValues(SqlStmtNode& node, Arena& memory) {
+  // Planning may have left out a condition that never matters.
+  std::vector<Value> values(node.paramCount, Value::null(SQL_VARCHAR));
+  for (const SqlValNode* marker : nodesOf<SqlValNode>(&node))
+    if (marker->type == SqlValType::kParam)
+      values.at(marker->param.number) = flatten(marker->value, memory);
+  return values;
+}
+
 int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
   Arena memory;
   std::vector<Change> changes;
-  if (node.type != DAM_INSERT) {
+  if (!node.wholeText.empty()) {
+    changes.push_back({std::u16string(node.wholeText), {markerValues(node, memory)}});
+  } else if (node.type != DAM_INSERT) {
     requireWritable(target, node);
     DatabaseText written = SqlWriter(target, memory).updateOrDelete(node);
     changes.push_back({std::move(written.text), {std::move(written.parameters)}});

@@ -140,7 +140,7 @@ constexpr Dialect kDialects[] = {
      .comparesBooleans = true,
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
-     .insertsLists = true},
+     .isOurs = true},
 };
 
 }  // namespace

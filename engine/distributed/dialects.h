@@ -67,8 +67,8 @@ struct Dialect {
   // An index finds what the column would store of the value that is sought: 3 by 2.5, and the time
   // 10:00:00 by 10:00:00.5. In a list with a NULL the value is compared as it is.
   bool seeksAsStored = false;
-  // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
-  bool insertsLists = false;
+  // A data source of our own. It takes VALUES ((1, 'a'), (2, 'b')), and all else that we do.
+  bool isOurs = false;
 
   // ---- What it or its driver makes of values
   // A column may hold a value of any type, which the driver would bend to the column's in silence.

@@ -8,6 +8,7 @@
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/factory.h"
+#include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/number_text.h"
@@ -45,6 +46,25 @@ SqlStmtNode* parsed(DamStmt& statement, std::u16string_view text) {
   } catch (const Failure&) {
     failWithText(Message::General, "Syntax Error in the SQL statement.");
   }
+}
+
+// A data source of our own has no transactions, so what it can do by itself must be one text. With
+// VALUES that is so anyway.
+std::u16string wholeText(DistributedConnection& connection, SqlStmtNode& change) {
+  const bool reads = change.type == DAM_INSERT
+                         ? change.source->isQuery()
+                         : change.type == DAM_UPDATE || change.type == DAM_DELETE;
+  if (!reads) return {};
+  const std::u16string& database = change.tables.front()->location->database;
+  if (!connection.connectedDatabase(database).provider->dialect().isOurs) return {};
+  for (SqlTableNode* table : nodesOf<SqlTableNode>(&change)) {
+    if (!table->location) continue;  // it has a query
+    if (table->location->database != database || table->columns.find(isTranslated)) return {};
+    table->qualifier = table->owner = u"";
+    table->name = table->location->name.c_str();
+  }
+  std::u16string text = rebuildSelectStatement(change, true);
+  return text.size() > maxTranslatedQueryLength(connection.connection()) ? u"" : text;
 }
 
 std::set<int> markersOf(SqlStmtNode& query) {
@@ -199,6 +219,7 @@ bool planTranslation(DamStmt& statement) {
   const SchemaScope scope(connection, &DamDqpIpInterface::schema_translated);
   statement.query = parsed(statement, text);
   statement.query->comments = global.comments;
+  statement.query->wholeText = {*statement.queryTree, wholeText(connection, global)};
   // A rebuilt text has had its views put in.
   statement.query->viewsReplaced = text != statement.text;
   statement.query->insertsInOrder = global.insertsInOrder;

@@ -497,6 +497,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlCommentList comments;
   bool hasTableQueries = false;  // validation met a derived table or one of the engine's views
   bool viewsReplaced = false;    // parsed from a text that was rebuilt in view mode
+  WideText wholeText;            // of a change that a data source of our own makes by itself
 
   // From validation.
   uint32_t flags = kStmtNested;  // SqlStmtFlags bits

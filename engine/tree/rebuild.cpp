@@ -55,12 +55,17 @@ class Rebuilder {
     viewMode_ = true;
     std::unordered_set<std::u16string> taken;
     std::vector<SqlTableNode*> unnamed;
+    // A DELETE can't give its table another name.
+    if (root.type == DAM_UPDATE || root.type == DAM_DELETE) {
+      const SqlTableNode* const changed = root.tables.front();
+      taken.insert(platform::toUpper(names_[changed] = changed->name));
+    }
     // A table keeps its name if it is the first to have it. The others, and all that come out of a
     // merged query, are called SQT1, SQT2 and so on.
     for (SqlStmtNode* stmt : nodesOf<SqlStmtNode>(&root)) {
       auto* holder = nodeCast<SqlTableNode>(stmt->parent);
       for (SqlTableNode* table : inWrittenOrder(stmt->tables)) {
-        if (isMerged(table)) continue;
+        if (isMerged(table) || names_.contains(table)) continue;
         const Text name = table->visibleName();
         if (stmt->type == DAM_INSERT) {
           names_[table] = name;
@@ -82,6 +87,7 @@ class Rebuilder {
 
   void statement(SqlStmtNode& stmt, bool namedByPosition = false) {
     if (stmt.type == DAM_INSERT) return insert(stmt);
+    if (stmt.type == DAM_UPDATE || stmt.type == DAM_DELETE) return updateOrDelete(stmt);
     if (!stmt.isQuery()) refuse("Invalid Stmt Type:%d", stmt.type);
     for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
       select(*member, namedByPosition);
@@ -209,6 +215,17 @@ class Rebuilder {
       put(")");
     });
     put(")");
+  }
+
+  void updateOrDelete(SqlStmtNode& stmt) {
+    put(stmt.type == DAM_UPDATE ? "UPDATE " : "DELETE FROM ");
+    tableName(*stmt.tables.front());
+    list(stmt.setRow, " SET ", [&](SqlUpdateSet* item) {
+      put(quotedName(item->column->name), " = ");
+      operand(*item->value);
+    });
+    const char* opening = " WHERE ";
+    conditionsOf(stmt, opening);
   }
 
   void select(SqlStmtNode& stmt, bool namedByPosition) {

@@ -1,5 +1,5 @@
 // Writes query trees back as SQL that parses again to a tree of the same meaning. A tree that SQL
-// cannot express (an UPDATE, a name that no quotes can hold) fails with an error record. Callers
+// cannot express (a CALL, a name that no quotes can hold) fails with an error record. Callers
 // that have a limit check the length of what they get.
 #pragma once
 
@@ -9,8 +9,8 @@
 
 namespace engine {
 
-// A SELECT with its UNION chain and ORDER BY, or an INSERT. View mode takes a validated statement
-// and puts the query of every table with kTableMerged in that table's place.
+// A SELECT with its UNION chain and ORDER BY, or a change of rows. View mode takes a validated
+// statement and puts the query of every table with kTableMerged in that table's place.
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode = false);
 
 // A validated query in view mode, with `positionalName`s for its result columns. It is to be

@@ -62,7 +62,9 @@ TEST(Rebuild, ParsesAgainToTheSameTree) {
        "UNION ALL"},
       {"SELECT [a\"b] AS ' c' FROM t, u HINT JOIN (u, t)", "[a\"b]) AS ' c'"},
       {"SELECT a FROM t FOR UPDATE NOWAIT", "NOWAIT"},
-      {"INSERT INTO t (a, b) VALUES ((1, NULL), (?, f(2)))", "NULL"}};
+      {"INSERT INTO t (a, b) VALUES ((1, NULL), (?, f(2)))", "NULL"},
+      {"UPDATE o.t SET a = b + 1, b = ? WHERE a < 3", "\"b\" = ( ?)"},
+      {"DELETE FROM t WHERE a IN (SELECT MIN(a) FROM t)", "DELETE FROM \"t\""}};
   for (const auto& [sql, fragment] : cases) {
     SCOPED_TRACE(sql);
     const std::string text = rebuilt(sql);
@@ -73,7 +75,7 @@ TEST(Rebuild, ParsesAgainToTheSameTree) {
 }
 
 TEST(Rebuild, RefusesWhatSqlCannotSay) {
-  EXPECT_THROW(rebuilt("DELETE FROM t"), Failure);
+  EXPECT_THROW(rebuilt("{CALL p(1)}"), Failure);
   EXPECT_THROW(quotedName(u"a\"b]c"), Failure);
 }
 

@@ -59,8 +59,8 @@ void OdbcChanges::release() {
 int64_t OdbcChanges::run(DamStmt& owner, std::span<const Change> changes) {
   // A single text of our own kind is whole or nothing by itself, and without a transaction, whose
   // end would close the results that are open.
-  const bool isWhole = session_.dialect->insertsLists && changes.size() == 1 &&
-                       changes.front().parameters.size() == 1;
+  const bool isWhole =
+      session_.dialect->isOurs && changes.size() == 1 && changes.front().parameters.size() == 1;
   const bool isHeld = std::exchange(isHeld_, false);
   if (isHeld && session_.dialect->endsTransactions) {
     // As after a reading that has run out of disk or memory. Otherwise this only fails.

@@ -99,6 +99,11 @@ class Clients(unittest.TestCase):
         reader.execute("INSERT INTO notes.answers (id, at) VALUES (10, {ts '2024-02-29 13:05:09.25'})")
         self.assertEqual(reader.execute("UPDATE notes.answers SET id = id / 3 WHERE id = 10").rowcount, 1)
         self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE at = {ts '2024-02-29 13:05:09.25'}").rowcount, 1)
+        # It makes a change by itself if it has all the tables, and so does what others can't.
+        self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE id NOT IN (SELECT MIN(id) FROM notes.answers"
+                                        " WHERE answer LIKE ? GROUP BY UCASE(answer))", "%x%").rowcount, 801)
+        self.assertEqual(reader.execute("UPDATE notes.answers SET answer = CONCAT(?, id / 3) WHERE answer LIKE 'x%'", "ä").rowcount, 1)
+        self.assertEqual(self.rows("SELECT answer FROM answers"), [("ä0",)])
         # ODBC's text of 0.50 is .50, and its record of a time has no day.
         with pyodbc.connect("DSN=notes", autocommit=True) as notes:
             notes.execute("CREATE TABLE prices (price NUMERIC(9, 2), since TIME)")
