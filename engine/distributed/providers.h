@@ -70,6 +70,8 @@ class DatabaseResult {
   virtual ~DatabaseResult() = default;
   // Adds the next block of rows to `call`. False when that was the last.
   virtual bool fetch(DatabaseCall& call) = 0;
+  // Whether its driver has read all rows already, so that not fetching them spares nothing.
+  virtual bool isRead() const { return false; }
 
   // For procedures: the columns of the current result set, and the step to the next that has any.
   virtual std::vector<CatalogColumn> describe() { return {}; }

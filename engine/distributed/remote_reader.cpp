@@ -284,13 +284,14 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   // Of EXISTS (SELECT * FROM b WHERE ABS(b.x) = a.x) the database gives the same rows for each of
   // a's. So they are kept, if memory allows it, and found by their keys. A match is often among the
-  // first rows, and then a large table need never be read whole. So no more are read for that than
-  // have been given before.
+  // first rows, and then a large table need never be read whole. So unless its driver reads all
+  // anyway, no more are read for that than have been given before.
   void keepRows() {
     kept_.emplace(keptKeys_.encoder(), 0, layout_.columnSlotCount);
     isKeeping_ = true;
     const bool areKept = succeedsQuietly([&] {
       ask();
+      isRead_ = result_ && result_->isRead();
       while (fetch()) continue;
     });
     isKeeping_ = asked_ = false;
@@ -301,7 +302,7 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   void keep(const SqlRow& row) {
     const int64_t memory = statement_.connection.cacheOptions.memoryBytes;
-    if (kept_->size() >= rowsGiven_ || static_cast<int64_t>(kept_->bytes()) > memory)
+    if ((!isRead_ && kept_->size() >= rowsGiven_) || static_cast<int64_t>(kept_->bytes()) > memory)
       throw Failure{};
     kept_->add(keptKeys_.innerKey(row), row);
   }
@@ -400,7 +401,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   JoinKeys keptKeys_;
   std::optional<JoinTable> kept_;
   const JoinTable::Entry* nextKept_ = nullptr;
-  bool isKeeping_ = false, areFound_ = false;
+  bool isKeeping_ = false, isRead_ = false, areFound_ = false;
   size_t rowsGiven_ = 0, rowsBeforeKeeping_ = 1;
 
   Arena parameterMemory_;

@@ -41,6 +41,7 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
     return conjunct->cond && conjunct->cond->op == kOpEqual;
   });
   for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, isOnlyOne);
+  if (query.isCorrelated()) askForSameRows();
   chooseSteps();
   chooseOutputs();
 }
@@ -155,6 +156,25 @@ void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) 
   pushdownExp = both(tree_, pushdownExp, part);
   readsOuterRow |= target.readsEarlierTable(part);
   if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);
+}
+
+// Of EXISTS (SELECT * FROM b WHERE UPPER(b.name) = UPPER(a.name) AND b.id < a.id) the database
+// would be sent the second condition, for each row of a. Without it, it gives the same rows for all
+// of these, so that they can be kept. But b.id = a.id leaves few.
+void TableGroup::askForSameRows() {
+  const SqlResultTable& layout = *last->resultTable;
+  const auto isEquality = [&](const SqlLogicExp* conjunct) {
+    return equalityOf(conjunct->cond, layout).has_value();
+  };
+  const Operands sent = conjunctsOf(pushdownExp);
+  if (std::ranges::none_of(conjunctsOf(restOfMatch), isEquality) ||
+      std::ranges::any_of(sent, isEquality))
+    return;
+  pushdownExp = nullptr;
+  for (SqlLogicExp* conjunct : sent) {
+    SqlLogicExp*& part = rowsReadBy(conjunct, layout) & kOuterRow ? restOfMatch : pushdownExp;
+    part = both(tree_, part, conjunct);
+  }
 }
 
 void TableGroup::chooseSteps() {

@@ -71,6 +71,7 @@ struct TableGroup {
   void generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne);
   bool addKey(const SqlCond* cond);
   bool addComputedKey(SqlLogicExp* conjunct, bool isSent, bool isOnlyOne);
+  void askForSameRows();
   void chooseSteps();
   bool canPushSelectList();
   bool canPushOrder();

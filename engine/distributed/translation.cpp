@@ -56,14 +56,21 @@ std::u16string wholeText(DistributedConnection& connection, SqlStmtNode& change)
                          : change.type == DAM_UPDATE || change.type == DAM_DELETE;
   if (!reads) return {};
   const std::u16string& database = change.tables.front()->location->database;
-  if (!connection.connectedDatabase(database).provider->dialect().isOurs) return {};
+  const DamDqpDatabase& connected = connection.connectedDatabase(database);
+  const DatabaseSettings& settings = connected.settings;
+  if (!connected.provider->dialect().isOurs || settings.bUseTableQualifier ||
+      settings.bUseTableOwner)
+    return {};
+  // USER() and NOW() would answer as that source's.
+  const auto isOfConnection = [](const SqlScalarCall* call) { return call->arguments.empty(); };
+  if (std::ranges::any_of(nodesOf<SqlScalarCall>(&change), isOfConnection)) return {};
   for (SqlTableNode* table : nodesOf<SqlTableNode>(&change)) {
     if (!table->location) continue;  // it has a query
     if (table->location->database != database || table->columns.find(isTranslated)) return {};
     table->qualifier = table->owner = u"";
     table->name = table->location->name.c_str();
   }
-  std::u16string text = rebuildSelectStatement(change, true);
+  std::u16string text = rebuildChange(change);
   return text.size() > maxTranslatedQueryLength(connection.connection()) ? u"" : text;
 }
 

@@ -174,7 +174,8 @@ class Rebuilder {
     put(' ');
   }
 
-  bool keepsViews = false;  // view mode leaves them as names
+  bool keepsViews = false;      // view mode leaves them as names
+  bool numbersMarkers = false;  // some that have been written
 
  private:
   template <class... Arguments>
@@ -451,7 +452,9 @@ class Rebuilder {
       case SqlValType::kInterval: return interval(*node.value.interval);
       case SqlValType::kParam:
         // Where rewriting has moved or repeated a marker, it is written with its number.
-        return put(node.param.number == markers_++ ? "?" : formatted(":%d", node.param.number));
+        if (node.param.number == markers_++) return put("?");
+        numbersMarkers = true;
+        return put(formatted(":%d", node.param.number));
       case SqlValType::kQuery:
         if (node.query->type != DAM_TABLE) return statement(*node.query);
         return list(node.query->rows, "", [&](SqlUpdateSetList* row) {
@@ -545,6 +548,13 @@ std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {
     if (viewMode) writer.nameTables(stmt);
     writer.statement(stmt);
   });
+}
+
+std::u16string rebuildChange(SqlStmtNode& change) {
+  Rebuilder writer;
+  writer.nameTables(change);
+  writer.statement(change);
+  return writer.numbersMarkers ? u"" : writer.take();
 }
 
 std::u16string rebuildWithPositionalNames(SqlStmtNode& query) {

@@ -13,6 +13,10 @@ namespace engine {
 // statement and puts the query of every table with kTableMerged in that table's place.
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode = false);
 
+// A validated change in view mode, for another parser. Empty if a marker needs its number, as of
+// `? IN (a, b)`, which validation has written out.
+std::u16string rebuildChange(SqlStmtNode& change);
+
 // A validated query in view mode, with `positionalName`s for its result columns. It is to be
 // stored, so the views that it reads keep their names.
 std::u16string rebuildWithPositionalNames(SqlStmtNode& query);

@@ -65,9 +65,9 @@ class OdbcResult final : public DatabaseResult {
       noticeCollations(handle_, *session.dialect,
                        [&] { runStatement([&] { return columnCount() > 0; }, execute); });
     });
-    SQLLEN rows = 0;
-    if (session.dialect->failuresEndCursors) odbc().RowCount(handle_, &rows);
-    isCursor_ = rows < 0;
+    SQLLEN rows = -1;
+    isRead_ = SQL_SUCCEEDED(odbc().RowCount(handle_, &rows)) && rows >= 0;
+    isCursor_ = session.dialect->failuresEndCursors && !isRead_;
     session.openCursors += isCursor_;
     session.mayBeInTransaction |= isCursor_;
     knownFailures_ = session.failures;
@@ -109,6 +109,8 @@ class OdbcResult final : public DatabaseResult {
     }
     return true;
   }
+
+  bool isRead() const override { return isRead_; }
 
   std::vector<CatalogColumn> describe() override {
     return engineColumns(*session_.dialect, handle_);
@@ -350,7 +352,7 @@ class OdbcResult final : public DatabaseResult {
   ProcedureOutcome outcome_;
   BoundParameters parameters_;
   bool bound_ = false;
-  bool isCursor_ = false;
+  bool isRead_ = false, isCursor_ = false;
   int knownFailures_ = 0;
   std::string longValue_;
 };

@@ -90,6 +90,9 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE m > (SELECT MIN(m) FROM a z WHERE z.id > a.id)",
     "SELECT id FROM a WHERE NOT EXISTS (SELECT * FROM b WHERE ABS(b.m) = ABS(a.m) AND b.id < 9)",
     "SELECT id FROM a WHERE m > (SELECT MIN(b.m) FROM b WHERE UPPER(b.s) = UPPER(a.s))",
+    "SELECT id FROM a WHERE EXISTS (SELECT * FROM b WHERE UPPER(b.s) = UPPER(a.s) AND b.m <> a.m "
+    "AND "
+    "b.id > 1)",
     "SELECT id FROM a WHERE id <> (SELECT TOP 1 a_id FROM b WHERE b.m + 0 = a.m)",
     "SELECT a.id FROM a, b WHERE a.id = b.a_id AND EXISTS (SELECT 1 FROM c WHERE c.b_id = b.id AND "
     "c.id < a.id)",

@@ -104,6 +104,7 @@ class Clients(unittest.TestCase):
                                         " WHERE answer LIKE ? GROUP BY UCASE(answer))", "%x%").rowcount, 801)
         self.assertEqual(reader.execute("UPDATE notes.answers SET answer = CONCAT(?, id / 3) WHERE answer LIKE 'x%'", "ä").rowcount, 1)
         self.assertEqual(self.rows("SELECT answer FROM answers"), [("ä0",)])
+        self.assertEqual(reader.execute("UPDATE notes.answers SET id = 3 WHERE ? IN (id, id + 1) AND id > ?", 3, 0).rowcount, 1)
         # ODBC's text of 0.50 is .50, and its record of a time has no day.
         with pyodbc.connect("DSN=notes", autocommit=True) as notes:
             notes.execute("CREATE TABLE prices (price NUMERIC(9, 2), since TIME)")
