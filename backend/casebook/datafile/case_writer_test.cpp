@@ -297,6 +297,28 @@ TEST_F(Writing, EachChangeThroughAReferenceIsSaved) {
   EXPECT_EQ(period, 12);
 }
 
+TEST_F(Writing, ADictionaryThatIsCopiedFromAnotherFileIsSaved) {
+  const std::string lastYears = folder.pathOf("last.sav");
+  for (const std::vector<double>& added : {std::vector<double>{}, {2}}) {
+    for (const auto& [name, label, row] : {std::tuple(path, "new", 0), {lastYears, "old", 7}}) {
+      const auto file = newFile(name, {});
+      addVariable(*file, "x");
+      file->SetLabel(label);
+      SortIndexInfo index;
+      index.SetIndexKeys({{0, 0, 0}});
+      index.SetIndex({{"1", row}});
+      file->SetSortIndexInfo(index);
+      addNumbers(*file, {1});
+    }
+    const auto file = open();
+    file->CopyDictionary(SystemFileDataSource(lastYears, "", false));
+    addNumbers(*file, added);
+    EXPECT_STREQ(open()->GetLabel(), "old") << added.size();
+    // But where a case is found is a matter of the cases.
+    EXPECT_EQ(open()->GetSortIndexInfo()->GetIndex().at(0).GetRowIndex(), 0);
+  }
+}
+
 TEST_F(Writing, AResultWithoutCasesReplacesAnOlderOne) {
   writeNumbers({}, {1, 2});
   const auto file = newFile(path, {});

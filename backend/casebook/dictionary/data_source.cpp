@@ -59,6 +59,12 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->caseVersion = 0;
   copy->isBorrowed = true;
   copy->parentPlaces = pData->parentPlaces;
+  copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
+  copy->noteChange();
+  if (!pData->casePlaces.empty()) {  // whose rows the other's index doesn't know
+    copy->sortIndex = pData->sortIndex;
+    copy->indexValid = pData->indexValid;
+  }
   copy->isEncodingChosen = pData->isEncodingChosen;
   if (copy->isEncodingChosen) copy->encoding = pData->encoding;
   copy->belongTo(*this, pData->self);

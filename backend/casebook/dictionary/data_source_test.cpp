@@ -234,6 +234,7 @@ TEST(Dictionary, OnlyWhatIsSavedMakesItDirty) {
       {true, [](auto& s) { s.SetExtension(5, 8, 0, nullptr); }},
       {true, [](auto& s) { s.SetMRSets({}); }},
       {true, [](auto& s) { s.SetDEFormattingInfo({}); }},
+      {true, [](auto& s) { s.CopyDictionary(DataFreeDataSource()); }},
       {false, [](auto& s) { s.SetWeightVar(-5); }},
       {false, [](auto& s) { s.SetFilterVar(0); }},
       {false, [](auto& s) { s.DeleteVariables(1, 0); }},
