@@ -257,38 +257,61 @@ TEST(DataSource, AppendedVariablesAreMissingInEachCase) {
   }
 }
 
-TEST(DataSource, MayReplaceAVariableAtItsPlace) {
-  const Store parent({{"a", 0}, {"b", 0}, {"text", 8}}, {{"1", "2", "three"}});
+TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
+  const Columns columns = {{"a", 0}, {"b", 0}, {"text", 8}};
+  const Store parent(columns, {{"1", "2", "three"}});
   const Cases cases(parent.MakeIterator(nullptr));
   ASSERT_TRUE(cases->NextCase());
-  const std::function<void(DORV_DataSource&)> changes[] = {
-      [](DORV_DataSource& source) { source.GetVariable(0).NewID(); },
-      [](DORV_DataSource& source) { source.GetVariable(1).SetID(LocallyUniqueID(1 << 20, 0)); },
-      [](DORV_DataSource& source) { source.GetVariable(1) = DORV_Variable(0); },
-      [](DORV_DataSource& source) {
-        source.DeleteVariables(2, 2);
-        source.MakeVariable(8).SetName("new");
-      },
-      [](DORV_DataSource& source) {
-        for (int index = 0; index < 3; ++index) {
-          source.GetVariable(index) = DORV_Variable(source.GetVariable(index).GetType());
-          source.GetVariable(index).SetName(("v" + std::to_string(index)).c_str());
-        }
-      },
+  const auto replaceText = [](DORV_DataSource& source, const char* name) {
+    source.DeleteVariables(2, 2);
+    source.MakeVariable(8).SetName(name);
+  };
+  const struct {
+    int error;
+    std::function<void(DORV_DataSource&)> run;
+  } changes[] = {
+      {0, [](auto& source) { source.GetVariable(0).NewID(); }},
+      {0, [](auto& source) { source.GetVariable(1).SetID(LocallyUniqueID(1 << 20, 0)); }},
+      {0, [](auto& source) { source.GetVariable(2).SetName("renamed"); }},
+      {0, [](auto& source) { (source.GetVariable(1) = DORV_Variable(0)).SetName("B"); }},
+      {0,
+       [](auto& source) {
+         const DORV_Variable copy = source.GetVariable(2);
+         source.DeleteVariables(2, 2);
+         source.MakeVariable(copy).SetName("copy");
+       }},
+      {0, [&](auto& source) { source.CopyDictionary(Store(columns)); }},
+      {1209, [](auto& source) { source.GetVariable(1) = DORV_Variable(0); }},
+      {1209, [&](auto& source) { replaceText(source, "new"); }},
+      {1209, [&](auto& source) { replaceText(source, "text"); }},
+      {1209,
+       [&](auto& source) {
+         Store changed(columns);
+         changed.CopyDictionary(source);
+         replaceText(changed, "text");
+         source.CopyDictionary(changed);
+       }},
+      {1209,
+       [](auto& source) {
+         for (int index = 0; index < 3; ++index) {
+           source.GetVariable(index) = DORV_Variable(source.GetVariable(index).GetType());
+           source.GetVariable(index).SetName(("v" + std::to_string(index)).c_str());
+         }
+       }},
   };
   for (const auto& change : changes) {
     SCOPED_TRACE(&change - changes);
-    TempFileDataStore filled(&parent), changed(&parent), passed(&parent);
-    filled.AddCase(cases->GetCase());
-    change(filled);
-    EXPECT_EQ(rowsOf(filled), rowsOf(parent));
-    // But another source's cases don't come under new names.
-    change(changed);
-    change(passed);
-    const int expected = namesOf(changed) == namesOf(parent) ? 0 : 1209;
-    EXPECT_EQ(errorOf([&] { changed.AddCase(cases->GetCase()); }), expected);
-    for (const DORV_DataSource* source : {&changed, &passed})
-      EXPECT_EQ(errorOf([&] { EXPECT_EQ(rowsOf(*source), rowsOf(parent)); }), expected);
+    Store filled(columns, rowsOf(parent));
+    DORV_CProjection above(filled, std::array{0U, 1U, 2U}.data(), 3);
+    DORV_CProjection projection(parent, std::array{0U, 1U, 2U}.data(), 3);
+    TempFileDataStore added(&parent), passed(&parent);
+    for (DORV_DataSource* source :
+         std::initializer_list<DORV_DataSource*>{&filled, &projection, &added, &passed})
+      change.run(*source);
+    EXPECT_EQ(errorOf([&] { added.AddCase(cases->GetCase()); }), change.error);
+    for (const DORV_DataSource* source :
+         std::initializer_list<const DORV_DataSource*>{&filled, &above, &projection, &passed})
+      EXPECT_EQ(errorOf([&] { EXPECT_EQ(rowsOf(*source), rowsOf(parent)); }), change.error);
   }
 }
 

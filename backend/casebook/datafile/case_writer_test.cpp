@@ -363,6 +363,11 @@ TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
   };
   EXPECT_EQ(closeAfter([](auto& file) { addVariable(file, "y"); }), 1209);
   EXPECT_EQ(closeAfter([](auto& file) { file.GetVariable(1).SetType(5); }), 1209);
+  const auto replaceCode = [](auto& file) {
+    file.DeleteVariables(1, 1);
+    addVariable(file, "remark", 3);
+  };
+  EXPECT_EQ(closeAfter(replaceCode), 1209);
   EXPECT_EQ(closeAfter([](auto& file) { file.GetVariable(0).SetName("code"); }), 1505);
   const auto file = open();
   EXPECT_EQ(file->RowCount(), 1);

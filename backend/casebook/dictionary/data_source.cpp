@@ -57,7 +57,6 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
   copy->casePlaces = pData->casePlaces;
   copy->caseVersion = 0;
-  copy->isBorrowed = true;
   copy->parentPlaces = pData->parentPlaces;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
   copy->noteChange();
@@ -129,6 +128,7 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   REQUIRE_AS(last < pData->fDictionary.size(), "finish < (int) ColumnCount()");
   if (last < 0 || first == last + 1) return;
   REQUIRE(0 <= first && first <= last);
+  for (int index = first; index <= last; ++index) pData->removed.insert(GetVariable(index).GetID());
   pData->fDictionary.erase(first, last + 1);
   pData->dropBrokenSplit();
   pData->noteChange();

@@ -62,8 +62,8 @@ struct DORV_DataSource::DictionaryRecord {
   // Where the variables lay when the source's cases got their form; empty before.
   std::vector<casebook::CasePlace> casePlaces;
   std::uint64_t caseVersion = 0;  // of the dictionary, when it was last right for the cases
-  // Whether the dictionary has been copied from another source since.
-  bool isBorrowed = false;
+  // By DeleteVariables. What is made in the place of one doesn't get its values under any name.
+  std::set<LocallyUniqueID> removed;
   // Of a view: where the parent's variables lay when it was made.
   std::vector<casebook::CasePlace> parentPlaces;
 

@@ -95,8 +95,9 @@ bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
   return std::ranges::any_of(places, [&](const auto& each) { return find(each.variable) >= 0; });
 }
 
-int VariableTable::misplaced(const std::vector<CasePlace>& places, Cases cases) const {
-  const bool compareNames = cases != Cases::kOwn && !sharesAnyOf(places);
+int VariableTable::misplaced(const std::vector<CasePlace>& places,
+                             const std::set<LocallyUniqueID>& removed) const {
+  const bool hasNone = !sharesAnyOf(places);
   for (int position = 0; position < std::ssize(places); ++position) {
     const CasePlace& there = places[position];
     const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
@@ -105,12 +106,12 @@ int VariableTable::misplaced(const std::vector<CasePlace>& places, Cases cases) 
     if (here)
       isRight = firstCell(position + 1) == there.end &&
                 (here->GetType() == 0) == (there.type == 0) && here->GetType() >= there.type;
-    if (compareNames)
-      isRight =
-          isRight && here && here->GetType() == there.type && sameName(here->GetName(), there.name);
-    else if (!here || here->GetID() != there.variable)
-      isRight = isRight && find(there.variable) < 0 &&
-                (!here || cases != Cases::kOthers || sameName(here->GetName(), there.name));
+    if (!here)
+      isRight = !hasNone && find(there.variable) < 0;
+    else if (here->GetID() != there.variable)
+      isRight = isRight && sameName(here->GetName(), there.name) &&
+                (hasNone ? here->GetType() == there.type
+                         : find(there.variable) < 0 && !removed.contains(there.variable));
     if (!isRight) return position;
   }
   return -1;

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -44,15 +45,13 @@ class VariableTable {
   int firstCell(int position) const { return firstCells_[position]; }
 
   std::vector<CasePlace> places() const;
-  // Whose cases a table is to show: its source's own, the same after another's dictionary was put
-  // over them, or another source's.
-  enum class Cases { kOwn, kRelabelled, kOthers };
   // The first of these places whose value this table would show as another variable's, or -1. A
   // variable that the table has must lie where it did. Another may have come in the place of one
-  // that it hasn't, for the cases of others only under the same name. Where it has none of them,
-  // the names and types must be the same, unless the cases are its own. Places of variables that
-  // the table hasn't may go on after its end.
-  int misplaced(const std::vector<CasePlace>& places, Cases cases) const;
+  // that it hasn't, under the same name, unless that is among the removed. Where it has none of
+  // them, the names and types must be the same. Places of variables that the table hasn't may go on
+  // after its end.
+  int misplaced(const std::vector<CasePlace>& places,
+                const std::set<LocallyUniqueID>& removed) const;
   // Whether the table has one of these variables.
   bool sharesAnyOf(const std::vector<CasePlace>& places) const;
   // Changes with the variables, their widths, names and identities, and never comes back. A copy

@@ -19,8 +19,8 @@ namespace {
 
 // For cases that all lie so.
 void requireAll(const std::vector<CasePlace>& places, const VariableTable& table,
-                VariableTable::Cases cases) {
-  const int wrong = table.misplaced(places, cases);
+                const std::set<LocallyUniqueID>& removed) {
+  const int wrong = table.misplaced(places, removed);
   if (wrong >= 0) refuseCases(places[wrong]);
   if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
 }
@@ -29,7 +29,6 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 
 void WholeDictionary::fixCases(DORV_DataSource& source) {
   source.pData->casePlaces = source.pData->fDictionary.places();
-  source.pData->isBorrowed = false;
   source.pData->caseVersion = source.pData->fDictionary.version();
 }
 
@@ -39,11 +38,10 @@ void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
 
 void WholeDictionary::checkCases(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  using enum VariableTable::Cases;
-  requireAll(data.casePlaces, data.fDictionary, data.isBorrowed ? kRelabelled : kOwn);
+  requireAll(data.casePlaces, data.fDictionary, data.removed);
   if (data.parentPlaces.empty()) return;
   if (const DORV_DataSource* const parent = parentOf(source))
-    requireAll(data.parentPlaces, parent->pData->fDictionary, kOthers);
+    requireAll(data.parentPlaces, parent->pData->fDictionary, parent->pData->removed);
 }
 
 void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned place) {
@@ -77,8 +75,7 @@ void WholeDictionary::checkEachCase(DORV_DataSource& source) {
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
   const DORV_DataSource::DictionaryRecord &data = *source.pData, &others = *other.pData;
   const std::vector<CasePlace> places = others.fDictionary.places();
-  if (const int wrong = data.fDictionary.misplaced(places, VariableTable::Cases::kOthers);
-      wrong >= 0)
+  if (const int wrong = data.fDictionary.misplaced(places, data.removed); wrong >= 0)
     refuseCases(places[wrong]);
   const bool hasTexts = std::ranges::any_of(places, [](const auto& each) { return each.type > 0; });
   // Whoever chose an encoding for a copy of the texts has said that these are in it, too.
