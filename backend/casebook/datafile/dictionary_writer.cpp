@@ -5,6 +5,7 @@
 #include "backend/casebook/datafile/dictionary_records.h"
 #include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/short_names.h"
+#include "backend/casebook/dictionary/name_rules.h"
 
 namespace casebook {
 namespace {
@@ -102,6 +103,12 @@ bool cutsLabels(const DORV_DataSource& source) {
 std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& header) {
   DataFreeDataSource copy;
   copy.CopyDictionary(source);
+  // A name got its upper case in the encoding that was active then. Short names are made of that.
+  for (int index = 0; index < static_cast<int>(copy.ColumnCount()); ++index) {
+    DORV_Variable& variable = copy.GetVariable(index);
+    if (UpperCaseName(variable.GetName()).text() != variable.GetUpperCaseName())
+      variable.SetName(variable.GetName());
+  }
   header.names = BuildShortNames(copy);
   const std::map<int, SystemFileExtensionRecord> records = BuildExtensionRecords(copy, header);
 

@@ -407,6 +407,16 @@ TEST_F(SystemFile, InAnotherEncodingAVariableIsNotTakenForAnother) {
     EXPECT_EQ(file->FindVarIndex(file->GetVariable(index).GetName()), index);
 }
 
+TEST_F(SystemFile, ANameInTheFilesEncodingIsWholeToTheFileWhicheverIsActive) {
+  const auto file = newFile(path, {});
+  file->CharacterEncoding("windows-1252");
+  addVariable(*file, "gr\xF6\xDF\x65", 700);  // of several segments, which its name joins
+  addVariable(*file, "gr");
+  EXPECT_EQ(file->FindVarIndex("gr"), 1);
+  file->Close();
+  EXPECT_EQ(open()->ColumnCount(), 2u);
+}
+
 TEST_F(SystemFile, ASortIndexFindsItsCasesInAnyEncodingOrIsNotThere) {
   const std::string names[] = {"Emil", "Émile", "Emily", "Zoé", "Zoe1"};  // in their order
   {

@@ -7,6 +7,7 @@
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/name_list.h"
 #include "backend/casebook/dictionary/name_rules.h"
+#include "hostlayer/conversions.h"
 #include "hostlayer/strings.h"
 #include "platform/text.h"
 
@@ -108,6 +109,10 @@ UpperCaseName::UpperCaseName(std::string_view name) {
   name = upToNul(name);
   int status = 0;
   length_ = DORVMBMvUpper_A(bytes_, kCapacity, name.data(), static_cast<int>(name.size()), &status);
+  if (status != kConversionInvalid) return;
+  // In another encoding "größe" is no text in this one. It mustn't pass for "gr".
+  length_ = std::min<std::size_t>(name.size(), kCapacity);
+  std::transform(name.data(), name.data() + length_, bytes_, platform::asciiUpper<char>);
 }
 
 }  // namespace casebook
