@@ -78,6 +78,7 @@ struct DamStmt {
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
   int derivedTableCount = 0;
+  std::u16string wholeText;  // of a change that a listed data source of our own makes by itself
   std::vector<OperandType> operandTypes;          // by marker, as the plan assumes them; or empty
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
   bool hasOutdatedPlan = false;  // an execution has found that one of them has changed

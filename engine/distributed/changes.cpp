@@ -138,8 +138,8 @@ std::vector<Value> markerValues(SqlStmtNode& node, Arena& memory) {
 int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
   Arena memory;
   std::vector<Change> changes;
-  if (!node.wholeText.empty()) {
-    changes.push_back({std::u16string(node.wholeText), {markerValues(node, memory)}});
+  if (const std::u16string& whole = target.statement().wholeText; !whole.empty()) {
+    changes.push_back({whole, {markerValues(node, memory)}});
   } else if (node.type != DAM_INSERT) {
     requireWritable(target, node);
     DatabaseText written = SqlWriter(target, memory).updateOrDelete(node);

@@ -49,14 +49,15 @@ SqlStmtNode* parsed(DamStmt& statement, std::u16string_view text) {
 }
 
 // A data source of our own has no transactions, so what it can do by itself must be one text. With
-// VALUES that is so anyway.
-std::u16string wholeText(DistributedConnection& connection, SqlStmtNode& change) {
+// VALUES that is so anyway. Empty for all else.
+std::u16string wholeText(DamStmt& statement, SqlStmtNode& change) {
   const bool reads = change.type == DAM_INSERT
                          ? change.source->isQuery()
                          : change.type == DAM_UPDATE || change.type == DAM_DELETE;
   if (!reads) return {};
   const std::u16string& database = change.tables.front()->location->database;
-  const DamDqpDatabase& connected = connection.connectedDatabase(database);
+  const DamDqpDatabase& connected =
+      DistributedConnection::of(statement).connectedDatabase(database);
   const DatabaseSettings& settings = connected.settings;
   if (!connected.provider->dialect().isOurs || settings.bUseTableQualifier ||
       settings.bUseTableOwner)
@@ -64,14 +65,31 @@ std::u16string wholeText(DistributedConnection& connection, SqlStmtNode& change)
   // USER() and NOW() would answer as that source's.
   const auto isOfConnection = [](const SqlScalarCall* call) { return call->arguments.empty(); };
   if (std::ranges::any_of(nodesOf<SqlScalarCall>(&change), isOfConnection)) return {};
-  for (SqlTableNode* table : nodesOf<SqlTableNode>(&change)) {
-    if (!table->location) continue;  // it has a query
-    if (table->location->database != database || table->columns.find(isTranslated)) return {};
-    table->qualifier = table->owner = u"";
-    table->name = table->location->name.c_str();
+  // Its DECIMAL is a NUMERIC here, and its LONGVARCHAR can be compared.
+  const auto isConverted = [](const SqlColNode* column) {
+    return column->operatorSupport & kColumnIsConverted;
+  };
+  if (std::ranges::any_of(nodesOf<SqlColNode>(&change), isConverted)) return {};
+  bool hasViews = change.viewsReplaced;
+  for (const SqlTableNode* table : nodesOf<SqlTableNode>(&change)) {
+    hasViews |= table->flags & kTableView;
+    if (table->location &&
+        (table->location->database != database || table->columns.find(isTranslated)))
+      return {};
   }
-  std::u16string text = rebuildChange(change);
-  return text.size() > maxTranslatedQueryLength(connection.connection()) ? u"" : text;
+  // As it was written, it has its lists. Validation makes an OR of each, which takes longer.
+  XmTree memory;
+  SqlStmtNode& written =
+      hasViews ? change : *parseStatement(nullptr, memory, std::u16string(statement.text));
+  const auto takeDatabaseFrom = [](SqlTableNode* table) {
+    if (table) table->qualifier = table->owner = u"";
+  };
+  std::ranges::for_each(nodesOf<SqlTableNode>(&written), takeDatabaseFrom);
+  for (const SqlColNode* column : nodesOf<SqlColNode>(&written))
+    takeDatabaseFrom(column->qualifier);
+  std::u16string text = rebuildForOthers(written, hasViews);
+  constexpr size_t kUsualLimit = 32'768;
+  return text.size() > kUsualLimit ? u"" : text;
 }
 
 std::set<int> markersOf(SqlStmtNode& query) {
@@ -226,7 +244,7 @@ bool planTranslation(DamStmt& statement) {
   const SchemaScope scope(connection, &DamDqpIpInterface::schema_translated);
   statement.query = parsed(statement, text);
   statement.query->comments = global.comments;
-  statement.query->wholeText = {*statement.queryTree, wholeText(connection, global)};
+  statement.wholeText = wholeText(statement, global);
   // A rebuilt text has had its views put in.
   statement.query->viewsReplaced = text != statement.text;
   statement.query->insertsInOrder = global.insertsInOrder;

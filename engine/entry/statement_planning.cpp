@@ -56,6 +56,7 @@ void StatementDriver::plan() {
   const auto planText = [&] {
     passThrough = false;
     derivedTableCount = 0;
+    wholeText.clear();
     definitions = nullptr;
     query = currentTableStatement = nullptr;
     query = parseStatement(this, *queryTree, text);
@@ -83,7 +84,7 @@ void StatementDriver::plan() {
 void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_view changed) {
   TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the %s.",
         changed.empty() ? "types of the parameters" : "changed definition of a table");
-  const std::tuple old{queryTree, query, definitions, passThrough, operandTypes};
+  const std::tuple old{queryTree, query, definitions, passThrough, operandTypes, wholeText};
   XmTree* const oldTree = std::exchange(queryTree, tree.newChild());
   const SqlStmtNode& oldQuery = *query;
   operandTypes = std::move(types);
@@ -101,7 +102,7 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
     }
   } catch (...) {
     XmTree::free(queryTree);
-    std::tie(queryTree, query, definitions, passThrough, operandTypes) = old;
+    std::tie(queryTree, query, definitions, passThrough, operandTypes, wholeText) = old;
     currentTableStatement = nullptr;
     throw;
   }

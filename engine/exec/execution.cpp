@@ -108,7 +108,7 @@ class ChangeExecution final : public Execution {
     const std::shared_ptr<void> held = distribution.holdForChange(node_);
     const size_t earlierErrors = currentErrors().size();
     try {
-      const bool sendsRows = node_.type == DAM_INSERT && node_.wholeText.empty();
+      const bool sendsRows = node_.type == DAM_INSERT && statement_.wholeText.empty();
       const InputRows rows = sendsRows ? rowsToInsert() : InputRows();
       remoteRows_ = distribution.change(node_, rows);
     } catch (const Failure&) {

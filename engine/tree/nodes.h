@@ -89,7 +89,8 @@ inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
     kColumnIsEmpty = 0x800000,                        // so far, so that its type is open
     kColumnMakesNumbers = 0x1000000,                  // of the texts '+49' and '0400'
     kColumnKeepsTexts = 0x2000000,                    // beside bytes
-    kColumnIsComputed = 0x4000000;                    // by a view
+    kColumnIsComputed = 0x4000000,                    // by a view
+    kColumnIsConverted = 0x8000000;  // another data source computes by its own type
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
 // stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits
@@ -497,7 +498,6 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlCommentList comments;
   bool hasTableQueries = false;  // validation met a derived table or one of the engine's views
   bool viewsReplaced = false;    // parsed from a text that was rebuilt in view mode
-  WideText wholeText;            // of a change that a data source of our own makes by itself
 
   // From validation.
   uint32_t flags = kStmtNested;  // SqlStmtFlags bits

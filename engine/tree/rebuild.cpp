@@ -220,7 +220,7 @@ class Rebuilder {
 
   void updateOrDelete(SqlStmtNode& stmt) {
     put(stmt.type == DAM_UPDATE ? "UPDATE " : "DELETE FROM ");
-    tableName(*stmt.tables.front());
+    table(*stmt.tables.front());
     list(stmt.setRow, " SET ", [&](SqlUpdateSet* item) {
       put(quotedName(item->column->name), " = ");
       operand(*item->value);
@@ -550,10 +550,10 @@ std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {
   });
 }
 
-std::u16string rebuildChange(SqlStmtNode& change) {
+std::u16string rebuildForOthers(SqlStmtNode& stmt, bool viewMode) {
   Rebuilder writer;
-  writer.nameTables(change);
-  writer.statement(change);
+  if (viewMode) writer.nameTables(stmt);
+  writer.statement(stmt);
   return writer.numbersMarkers ? u"" : writer.take();
 }
 

@@ -13,9 +13,9 @@ namespace engine {
 // statement and puts the query of every table with kTableMerged in that table's place.
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode = false);
 
-// A validated change in view mode, for another parser. Empty if a marker needs its number, as of
+// The same for whoever doesn't know our numbers of markers. Empty if one is needed, as of
 // `? IN (a, b)`, which validation has written out.
-std::u16string rebuildChange(SqlStmtNode& change);
+std::u16string rebuildForOthers(SqlStmtNode& stmt, bool viewMode);
 
 // A validated query in view mode, with `positionalName`s for its result columns. It is to be
 // stored, so the views that it reads keep their names.

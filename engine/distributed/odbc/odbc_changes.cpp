@@ -31,11 +31,21 @@ std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& ta
   const std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
   for (const std::string_view text : dialect.beginHeld)
     if (!text.empty()) execute(owner, std::string(text));
-  // A repeat would end results that are read from cursors. Who may only INSERT has no right to it.
-  const bool keepsResults = session_.openCursors > 0 && owner.query->type != DAM_INSERT;
-  if (!dialect.lockTable.empty() && (owner.repeats > kRepeatsWithoutLock || keepsResults))
-    succeedsQuietly([&] { execute(owner, formatted(dialect.lockTable, table)); });
+  if (owner.repeats > kRepeatsWithoutLock && !dialect.lockTable.empty()) lockTable(owner, table);
   return held;
+}
+
+void OdbcChanges::lockTable(DamStmt& owner, const std::u16string& table) {
+  const size_t errors = currentErrors().size();
+  if (succeeds([&] { execute(owner, formatted(session_.dialect->lockTable, table)); })) return;
+  DamError& error = currentErrors().at(errors);
+  const bool hasNoRight = error.sqlState == "42501", isTaken = error.sqlState == "55P03";
+  if (hasNoRight) return currentErrors().resize(errors);  // as who may only INSERT
+  if (isTaken)
+    error.text +=
+        " (Others go on changing the rows that this change reads, and one of them has a "
+        "transaction open.)";
+  throw Failure{};
 }
 
 void OdbcChanges::execute(DamStmt& owner, const std::string& text) {

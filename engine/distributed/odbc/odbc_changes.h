@@ -29,6 +29,7 @@ class OdbcChanges {
 
  private:
   void execute(DamStmt& owner, const std::string& text);
+  void lockTable(DamStmt& owner, const std::u16string& table);
   void release();
   void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);

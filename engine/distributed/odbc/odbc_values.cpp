@@ -198,6 +198,9 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
                        : name == u"enum"  ? kColumnIsEnum
                                           : 0;
   }
+  const bool computesAlike =
+      column.type == sqlType || isDateTime(column.type) || isFloating(column.type);
+  if (dialect.isOurs && !computesAlike) column.writtenAs = kColumnIsConverted;
   return column;
 }
 
