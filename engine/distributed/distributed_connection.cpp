@@ -23,6 +23,13 @@ const Row* findType(const std::vector<Row>& rows, std::string_view type) {
   return row == rows.end() ? nullptr : &*row;
 }
 
+// Whether new rows are only made of old ones, one of each. Nothing is wrong with these if that one
+// has changed meanwhile, and over a network they may take long.
+bool isCopyOfRows(SqlStmtNode& change) {
+  return change.type == DAM_INSERT && change.source->tables.size() == 1 &&
+         nodesOf<SqlTableNode>(change.source).size() == 1 && !isGrouped(*change.source);
+}
+
 // ---- The coordinator as a provider
 
 DistributedConnection& opened(IP_HDBC handle) {
@@ -311,7 +318,7 @@ std::shared_ptr<void> DistributedConnection::holdForChange(SqlStmtNode& node) {
     if (table->location->database != changed.database) return nullptr;
     readings += *table->location == changed;
   }
-  if (readings == 0) return nullptr;
+  if (readings == 0 || isCopyOfRows(node)) return nullptr;
   DamDqpDatabase& database = connectedDatabase(changed.database);
   const std::shared_ptr<void> held =
       database.provider->hold(*node.hstmt, fullName(database, changed));

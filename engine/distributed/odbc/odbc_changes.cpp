@@ -28,19 +28,26 @@ std::shared_ptr<void> OdbcChanges::hold(DamStmt& owner, const std::u16string& ta
   endTransactionOfCursors(owner);
   session_.connection.check(setAutocommit(SQL_AUTOCOMMIT_OFF));
   inTransaction_ = isHeld_ = true;
-  const std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
+  std::shared_ptr<void> held(this, [](OdbcChanges* changes) { changes->release(); });
   for (const std::string_view text : dialect.beginHeld)
     if (!text.empty()) execute(owner, std::string(text));
-  if (owner.repeats > kRepeatsWithoutLock && !dialect.lockTable.empty()) lockTable(owner, table);
-  return held;
+  if (owner.repeats <= kRepeatsWithoutLock || dialect.lockTable.empty() || mayNotLock_) return held;
+  if (lockTable(owner, table)) return held;
+  // The failure may have ended the transaction.
+  mayNotLock_ = true;
+  held.reset();
+  return hold(owner, table);
 }
 
-void OdbcChanges::lockTable(DamStmt& owner, const std::u16string& table) {
+bool OdbcChanges::lockTable(DamStmt& owner, const std::u16string& table) {
   const size_t errors = currentErrors().size();
-  if (succeeds([&] { execute(owner, formatted(session_.dialect->lockTable, table)); })) return;
+  if (succeeds([&] { execute(owner, formatted(session_.dialect->lockTable, table)); })) return true;
   DamError& error = currentErrors().at(errors);
   const bool hasNoRight = error.sqlState == "42501", isTaken = error.sqlState == "55P03";
-  if (hasNoRight) return currentErrors().resize(errors);  // as who may only INSERT
+  if (hasNoRight) {
+    currentErrors().resize(errors);
+    return false;
+  }
   if (isTaken)
     error.text +=
         " (Others go on changing the rows that this change reads, and one of them has a "

@@ -29,7 +29,8 @@ class OdbcChanges {
 
  private:
   void execute(DamStmt& owner, const std::string& text);
-  void lockTable(DamStmt& owner, const std::u16string& table);
+  // False for a user who has no right to it, as he may only INSERT.
+  bool lockTable(DamStmt& owner, const std::u16string& table);
   void release();
   void execute(DamStmt& owner, const OdbcHandle& handle, const Change& change, int64_t& total,
                std::vector<OdbcHandle::Diagnostics>& warnings);
@@ -46,6 +47,7 @@ class OdbcChanges {
   OdbcSession& session_;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
   bool isHeld_ = false;         // that transaction has begun, but not the change
+  bool mayNotLock_ = false;
 };
 
 }  // namespace engine
