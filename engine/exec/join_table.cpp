@@ -34,7 +34,10 @@ std::vector<KeyPart> partsOf(const DamConn& connection,
 int rowsReadBy(SqlNode* root, const SqlResultTable& table) {
   int rows = kNeither;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(root, Reach::kOwnStatement)) {
-    if (exp->query() || (exp->call && !exp->call->constant)) return kBoth;
+    // The list of a NOT IN has no columns.
+    if ((exp->query() && !nodesOf<SqlColNode>(exp->query()).empty()) ||
+        (exp->call && !exp->call->constant))
+      return kBoth;
     if (const SqlColNode* column = exp->column()) {
       const bool own = !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot;
       rows |= own ? kOwnRecord : kOuterRow;

@@ -115,12 +115,13 @@ Value decode(Call& call) {
     const XoType other = call.declaredType(i);
     if (other != type && isNumber(other)) type = commonType(type, other);
   }
-  // A text with places is no integer, but not therefore an error.
+  // A text with places, or of a long number, is no INTEGER, but not therefore an error.
+  constexpr size_t kDigitsOfAnyInteger = 9;
   const auto read = [&](int i, Message refusal) {
-    const bool hasPlaces = isInteger(type) && isText(call.raw(i).type) &&
-                           displayText(call.raw(i)).find('.') != std::string::npos;
-    return explained([&] { return call.argument(i, hasPlaces ? SQL_NUMERIC : type); }, refusal,
-                     type);
+    const std::string text =
+        isInteger(type) && isText(call.raw(i).type) ? displayText(call.raw(i)) : "";
+    const bool isOther = text.size() > kDigitsOfAnyInteger || text.find('.') != text.npos;
+    return explained([&] { return call.argument(i, isOther ? SQL_NUMERIC : type); }, refusal, type);
   };
   const auto choose = [&](int i) {
     return explained([&] { return call.chosen(i, resultType(call)); }, Message::DecodeResult,
