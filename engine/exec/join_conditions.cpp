@@ -34,6 +34,8 @@ JoinConditions conditionsOf(const SqlStmtNode& node, Evaluator& evaluator) {
     for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
       if (isLocal(conjunct, table)) {
         conditions.local.push_back(conjunct);
+      } else if (!(rowsReadBy(conjunct, table) & kOuterRow)) {
+        conditions.matching.push_back(conjunct);  // as LENGTH(b.kind) = 3, which pairs no rows
       } else if (const auto equality = equalityOf(conjunct->cond, table);
                  equality && mayFail(*conjunct->cond)) {
         uncertain.emplace_back(conjunct, *equality);
