@@ -30,11 +30,11 @@ class OdbcDatabase final : public DamDbIpInterface {
     return openOdbcResult(session_, call);
   }
   std::shared_ptr<void> hold(DamStmt& owner, Name table) override {
-    session_.requireLocks();
+    session_.requireLocksToChange();
     return changes_.hold(owner, table);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
-    session_.requireLocks();
+    session_.requireLocksToChange();
     return changes_.run(owner, changes);
   }
 

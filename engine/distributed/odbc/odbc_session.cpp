@@ -36,6 +36,12 @@ OdbcSession::OdbcSession(const std::u16string& database)
 
 OdbcSession::~OdbcSession() {
   keptStatements.clear();
+  // In a forked child SQLite would delete the log into which the parent still writes.
+  if (dialect->isInProcess && process_ != getpid()) {
+    connection.release();
+    environment.release();
+    return;
+  }
   endConnection(connection.release(), environment.release());
 }
 
@@ -107,13 +113,29 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   if (!dialect->isInProcess) return;
   const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
   if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
+  constexpr size_t kPath = 3;
+  file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
 void OdbcSession::requireLocks() const {
   if (!dialect->isInProcess || process_ == getpid()) return;
   addErrorWithState("08S01",
                     formatted("Database %ls: this process was forked after its connection was "
-                              "made, which has lost its locks. Connect anew.",
+                              "made, which has lost its locks. Connect after the fork.",
+                              database));
+  throw Failure{};
+}
+
+void OdbcSession::requireLocksToChange() {
+  requireLocks();
+  // Only with a log is a file locked for as long as it is open.
+  if (!file_ || !file_->isInherited() || rowsOf(u"PRAGMA journal_mode").at(0).text(1) != u"wal")
+    return;
+  addErrorWithState("HY000",
+                    formatted("Database %ls: this process was forked while its parent had the "
+                              "file open, and would lose what it writes. Close such connections "
+                              "before you fork, or start the process anew, as Python's "
+                              "multiprocessing does with 'spawn'.",
                               database));
   throw Failure{};
 }

@@ -6,11 +6,13 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "engine/distributed/odbc/cancel_watch.h"
 #include "engine/distributed/odbc/lock_wait.h"
+#include "engine/distributed/odbc/sqlite_file.h"
 #include "engine/distributed/providers.h"
 
 namespace engine {
@@ -43,6 +45,7 @@ struct OdbcSession {
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
   // Fails in a forked child if others could change the database under it.
   void requireLocks() const;
+  void requireLocksToChange();
   // Fails if that statement is to stop.
   void checkAsker() const;
 
@@ -74,6 +77,7 @@ struct OdbcSession {
 
   const DamConn* user_ = nullptr;
   const pid_t process_ = getpid();
+  std::optional<SqliteFile> file_;
 };
 
 // Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.

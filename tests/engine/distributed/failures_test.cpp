@@ -659,7 +659,7 @@ TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
 
 // It would go on without the locks that keep others from changing the file under it.
 TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
-  servers().execute("lite", {"CREATE TABLE t (id INTEGER)"});
+  servers().execute("lite", {"PRAGMA journal_mode=WAL", "CREATE TABLE t (id INTEGER)"});
   connect(servers().sections());
   EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (1)"), 1);
   const pid_t child = fork();
@@ -667,12 +667,19 @@ TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
     const bool isRefused =
         errorOf("SELECT id FROM lite.t").find("forked") != std::string::npos &&
         errorOf("INSERT INTO lite.t VALUES (2)").find("forked") != std::string::npos;
-    _exit(isRefused ? 0 : 1);
+    // The library has the parent's locks on its list, and so takes none for a new connection.
+    connect(servers().sections());
+    const bool isReader =
+        rows("SELECT id FROM lite.t") == Texts{"1"} &&
+        errorOf("INSERT INTO lite.t VALUES (2)").find("before you fork") != std::string::npos;
+    _exit(isRefused && isReader ? 0 : 1);
   }
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
   EXPECT_THAT(rows("SELECT id FROM lite.t"), ElementsAre("1"));
+  connection.reset();
+  servers().execute("lite", {"PRAGMA journal_mode=DELETE"});
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {

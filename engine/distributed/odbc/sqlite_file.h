@@ -1,0 +1,26 @@
+// An SQLite file that this process has open. SQLite keeps a list of these for the whole process,
+// with the locks that it has on them. A forked child has the list, but not the locks, so whoever
+// changes a file there that was open before can lose what others write, and what he writes himself.
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <utility>
+
+namespace engine {
+
+class SqliteFile {
+ public:
+  explicit SqliteFile(const std::string& path);
+  SqliteFile(const SqliteFile&) = delete;
+  ~SqliteFile();
+
+  // Whether a parent had it open when this process was forked.
+  bool isInherited() const;
+
+ private:
+  std::pair<dev_t, ino_t> identity_;
+};
+
+}  // namespace engine
