@@ -20,11 +20,12 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::u16string schema() const override { return session_.schema; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    session_.requireLocks();
+    session_.requireOwnProcess();
     changes_.endOpenTransaction();
     return openOdbcResult(session_, call);
   }
   std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) override {
+    session_.requireOwnProcess();
     changes_.endOpenTransaction();
     changes_.endTransactionOfCursors(call.statement());
     return openOdbcResult(session_, call);
@@ -63,7 +64,7 @@ class OdbcDatabase final : public DamDbIpInterface {
 
  private:
   OdbcCatalog& catalog() {
-    session_.requireLocks();
+    session_.requireOwnProcess();
     changes_.endOpenTransaction();
     return catalog_;
   }

@@ -36,8 +36,9 @@ OdbcSession::OdbcSession(const std::u16string& database)
 
 OdbcSession::~OdbcSession() {
   keptStatements.clear();
-  // In a forked child SQLite would delete the log into which the parent still writes.
-  if (dialect->isInProcess && process_ != getpid()) {
+  // In a forked child this would end the parent's connection, or delete the log into which it
+  // writes.
+  if (!dialect->isOurs && process_ != getpid()) {
     connection.release();
     environment.release();
     return;
@@ -117,17 +118,17 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
-void OdbcSession::requireLocks() const {
-  if (!dialect->isInProcess || process_ == getpid()) return;
+void OdbcSession::requireOwnProcess() const {
+  if (dialect->isOurs || process_ == getpid()) return;
   addErrorWithState("08S01",
                     formatted("Database %ls: this process was forked after its connection was "
-                              "made, which has lost its locks. Connect after the fork.",
+                              "made, which is the parent's. Connect after the fork.",
                               database));
   throw Failure{};
 }
 
 void OdbcSession::requireLocksToChange() {
-  requireLocks();
+  requireOwnProcess();
   // Only with a log is a file locked for as long as it is open.
   if (!file_ || !file_->isInherited() || rowsOf(u"PRAGMA journal_mode").at(0).text(1) != u"wal")
     return;

@@ -43,8 +43,9 @@ struct OdbcSession {
   // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
   // show a column's default.
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
-  // Fails in a forked child if others could change the database under it.
-  void requireLocks() const;
+  // Fails in a forked child, which shares the connection with its parent.
+  void requireOwnProcess() const;
+  // Fails there also for an SQLite file that the parent had open, where its changes could be lost.
   void requireLocksToChange();
   // Fails if that statement is to stop.
   void checkAsker() const;
