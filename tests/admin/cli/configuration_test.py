@@ -117,8 +117,8 @@ class Configuration(Installation):
     @needs_clients
     def test_a_new_data_source_can_be_queried(self):
         environment, other = self.client_environment(), self.folder / "other"
-        subprocess.run([SOURCES / "tools/make_data_source", BUILD / "lib/libodbcdriver.so", "made", other],
-                       env=self.environment, check=True, capture_output=True)
+        make = [SOURCES / "tools/make_data_source", BUILD / "lib/libodbcdriver.so", "made", other]
+        subprocess.run(make, env=self.environment, check=True, capture_output=True)
         for command in ("dsc Local Two", f"dsar Local Two DataSourceIPSchemaPath {self.folder}/data"):
             self.assertEqual(self.lfcla("-d", other / "bremdm.ini", *command.split()).returncode, 0)
         answer = subprocess.run(["isql", "-b", "-d,", "-k", "DSN=made;SDSN=Two"], env=environment, text=True,
@@ -126,6 +126,11 @@ class Configuration(Installation):
                                 capture_output=True).stdout
         self.assertIn("42\n", answer)
         self.assertTrue((self.folder / "data/t.csv").exists())
+        # A folder that came by mail can load its sender's libraries.
+        (other / "data/databases.ini").write_text("[Database a]\nConnect=PWD=secret;DRIVER=data/a.so;UID=b\n")
+        warning = subprocess.run(make, env=self.environment, check=True, capture_output=True, text=True).stderr
+        self.assertIn("runs code with your rights:\n", warning)
+        self.assertTrue(warning.endswith("databases.ini:DRIVER=data/a.so\n"), warning)
 
     def test_what_is_refused_says_why_and_changes_nothing(self):
         self.offline("""set kosadmin=on
