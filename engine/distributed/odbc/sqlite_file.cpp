@@ -36,10 +36,7 @@ SqliteFile::SqliteFile(const std::string& path) {
 
 SqliteFile::~SqliteFile() {
   const std::lock_guard lock(openFilesMutex);
-  // Nobody can close it for the parent.
-  std::erase_if(openFiles, [&](const OpenFile& file) {
-    return file.owner == this && file.process == getpid();
-  });
+  std::erase_if(openFiles, [&](const OpenFile& file) { return file.owner == this; });
 }
 
 bool SqliteFile::isInherited() const {
