@@ -73,11 +73,18 @@ void OdbcSession::logOn(const std::string& givenString) const {
   if (dialect->isInProcess) guard.emplace();
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
   const bool isNarrow = dialect->encoding == Dialect::Encoding::kUtf8;
-  connection.check(
+  const SQLRETURN status =
       isNarrow ? odbc().DriverConnect(connection, nullptr, argument(connectString), SQL_NTS,
                                       nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT)
                : odbc().DriverConnectW(connection, nullptr, argument(toUtf16(connectString)),
-                                       SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+                                       SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
+  if (!SQL_SUCCEEDED(status) && dialect->isInProcess) {
+    OdbcHandle::Diagnostics said = connection.diagnostics();
+    said.text +=
+        " (Its Database must be the whole path of a file that is there, which you may read.)";
+    connection.fail(said);
+  }
+  connection.check(status);
   if (guard && !guard->takeFunctions()) refuseDriver();
 }
 
