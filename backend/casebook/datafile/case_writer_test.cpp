@@ -319,6 +319,48 @@ TEST_F(Writing, ADictionaryThatIsCopiedFromAnotherFileIsSaved) {
   }
 }
 
+TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
+  using casebook::testing::Dictionary;
+  const Dictionary lastYears({{"income", 0}, {"age", 0}, {"phone", 16}});
+  const auto swapNames = [](auto& file) {
+    file.GetVariable(0).SetName("x");
+    file.GetVariable(1).SetName("income");
+    file.GetVariable(0).SetName("age");
+  };
+  const struct {
+    int error;
+    const char* name;  // of the first variable, as the file has it
+    std::function<void(SystemFileDataSource&)> change;
+  } table[] = {
+      {0, "q1",
+       [&](auto& file) {
+         file.GetVariable(0).SetName("income"), file.Close();
+         file.CopyDictionary(lastYears);
+       }},
+      {0, "q1",
+       [&](auto& file) {
+         file.GetVariable(0).SetName("income"), file.Close();
+         file.GetVariable(0) = lastYears.GetVariable(0);
+       }},
+      {1209, "income",
+       [&](auto& file) { swapNames(file), file.Close(), file.CopyDictionary(lastYears); }},
+  };
+  for (const auto& row : table) {
+    SCOPED_TRACE(&row - table);
+    {
+      const auto file = newFile(path, {});
+      addVariable(*file, row.name);
+      addVariable(*file, "age");
+      addVariable(*file, "phone", 16);
+      file->AddCase(DORV_Case(*file));
+      file->Close();
+    }
+    const auto file = open();
+    row.change(*file);
+    EXPECT_EQ(ERROR_OF(file->Close()), row.error);
+  }
+}
+
 TEST_F(Writing, AResultWithoutCasesReplacesAnOlderOne) {
   writeNumbers({}, {1, 2});
   const auto file = newFile(path, {});

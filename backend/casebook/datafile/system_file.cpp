@@ -164,6 +164,7 @@ struct SystemFileDataSource::SystemFileImpl {
     header = std::move(changed->header);
     shortNames.clear();
     saved = WholeDictionary::present(source);
+    WholeDictionary::fixCases(source);
   }
 
   // Completes the file. If the changes that the dictionary has seen since the first case cannot be

@@ -27,7 +27,7 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 
 }  // namespace
 
-void WholeDictionary::fixCases(DORV_DataSource& source) {
+void WholeDictionary::fixCases(const DORV_DataSource& source) {
   source.pData->casePlaces = source.pData->fDictionary.places();
   source.pData->caseVersion = source.pData->fDictionary.version();
 }

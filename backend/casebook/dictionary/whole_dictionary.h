@@ -29,7 +29,7 @@ struct WholeDictionary {
   static CellRange cellsOf(const DORV_DataSource& source, int variable);
 
   // Notes that the source's cases have the form that its dictionary says.
-  static void fixCases(DORV_DataSource& source);
+  static void fixCases(const DORV_DataSource& source);
   // The same for the cases of its parent, through which a view finds its own.
   static void fixParentsCases(DORV_DataSource& view);
   // Raises error 1209, which names a variable, if variables have since been moved, removed or
