@@ -320,43 +320,57 @@ TEST_F(Writing, ADictionaryThatIsCopiedFromAnotherFileIsSaved) {
 }
 
 TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
-  using casebook::testing::Dictionary;
-  const Dictionary lastYears({{"income", 0}, {"age", 0}, {"phone", 16}});
-  const auto swapNames = [](auto& file) {
-    file.GetVariable(0).SetName("x");
-    file.GetVariable(1).SetName("income");
-    file.GetVariable(0).SetName("age");
+  const casebook::testing::Columns columns = {{"income", 0}, {"age", 0}, {"phone", 16}};
+  casebook::testing::Dictionary lastYears(columns);
+  lastYears.GetVariable(0).SetLabel("a month");
+  using Change = std::function<void(SystemFileDataSource&)>;
+  const Change close = [](auto& file) { file.Close(); };
+  const Change copy = [&](auto& file) { file.CopyDictionary(lastYears); };
+  const auto describe = [&](int index) -> Change {
+    return [&, index](auto& file) { file.GetVariable(index) = lastYears.GetVariable(index); };
   };
+  const auto rename = [](int index, const char* name) -> Change {
+    return [=](auto& file) { file.GetVariable(index).SetName(name); };
+  };
+  const Change swapNames = [&](auto& file) {
+    for (const auto& step : {rename(0, "x"), rename(1, "income"), rename(0, "age")}) step(file);
+  };
+  const Change renewPhone = [](auto& file) {
+    file.DeleteVariables(2, 2);
+    addVariable(file, "phone", 16);
+  };
+  const Change renewIdentity = [](auto& file) { file.GetVariable(2).NewID(); };
   const struct {
     int error;
-    const char* name;  // of the first variable, as the file has it
-    std::function<void(SystemFileDataSource&)> change;
+    std::vector<Change> changes;
   } table[] = {
-      {0, "q1",
-       [&](auto& file) {
-         file.GetVariable(0).SetName("income"), file.Close();
-         file.CopyDictionary(lastYears);
-       }},
-      {0, "q1",
-       [&](auto& file) {
-         file.GetVariable(0).SetName("income"), file.Close();
-         file.GetVariable(0) = lastYears.GetVariable(0);
-       }},
-      {1209, "income",
-       [&](auto& file) { swapNames(file), file.Close(), file.CopyDictionary(lastYears); }},
+      {0, {rename(0, "q1"), close, rename(0, "income"), close, copy}},
+      {0, {rename(0, "q1"), close, rename(0, "income"), close, describe(0)}},
+      {0, {copy, close, rename(0, "q1")}},
+      {1209, {swapNames, close, copy}},
+      {1209, {swapNames, close, describe(0)}},
+      {1209, {copy, close, renewPhone}},
+      // The same without a Close between.
+      {0, {copy, rename(0, "q1"), rename(0, "Income"), copy}},
+      {0, {describe(0), rename(0, "q1")}},
+      {0, {renewIdentity, rename(2, "mobile")}},
+      {1209, {swapNames, copy}},
+      {1209, {rename(0, "q1"), describe(0)}},
+      {1209, {copy, renewPhone}},
+      {1209, {describe(2), renewPhone}},
+      {1209, {describe(2), close, renewPhone}},
+      {1209, {renewIdentity, renewPhone}},
   };
   for (const auto& row : table) {
     SCOPED_TRACE(&row - table);
     {
       const auto file = newFile(path, {});
-      addVariable(*file, row.name);
-      addVariable(*file, "age");
-      addVariable(*file, "phone", 16);
+      casebook::testing::addColumns(*file, columns);
       file->AddCase(DORV_Case(*file));
       file->Close();
     }
     const auto file = open();
-    row.change(*file);
+    for (const Change& change : row.changes) change(*file);
     EXPECT_EQ(ERROR_OF(file->Close()), row.error);
   }
 }

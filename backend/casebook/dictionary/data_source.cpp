@@ -36,7 +36,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   if (!parent) SetTimestamp();
   pData->noteChange();
   pData->isEncodingChosen = pData->keepsFileName = false;
-  pData->casePlaces.clear();
+  pData->fDictionary.setCasePlaces({});
   pData->parentPlaces.clear();
   pData->belongTo(*this);
   SetParentSource(parent);
@@ -55,12 +55,14 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsLife = pData->parentsLife;
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
-  copy->casePlaces = pData->casePlaces;
+  const std::vector<CasePlace>& places = pData->fDictionary.casePlaces();
+  copy->fDictionary.setCasePlaces(places);
+  if (copy->fDictionary.misplaced(places, copy->removed) < 0) copy->fDictionary.joinCasePlaces();
   copy->caseVersion = 0;
   copy->parentPlaces = pData->parentPlaces;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
   copy->noteChange();
-  if (!pData->casePlaces.empty()) {  // whose rows the other's index doesn't know
+  if (!places.empty()) {  // whose rows the other's index doesn't know
     copy->sortIndex = pData->sortIndex;
     copy->indexValid = pData->indexValid;
   }

@@ -59,8 +59,6 @@ struct DORV_DataSource::DictionaryRecord {
   std::uint64_t changes = 0;  // that have made it dirty
   bool indexValid = false;
 
-  // Where the variables lay when the source's cases got their form; empty before.
-  std::vector<casebook::CasePlace> casePlaces;
   std::uint64_t caseVersion = 0;  // of the dictionary, when it was last right for the cases
   // By DeleteVariables. What is made in the place of one doesn't get its values under any name.
   std::set<LocallyUniqueID> removed;

@@ -23,7 +23,8 @@ void setHash(PositionIndex& index, int position, std::uint32_t hash) {
 }  // namespace
 
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
-    : DORV_Variable(variable) {
+    : DORV_Variable(variable),
+      lastIdentity(fpImpl.IsValid() ? fpImpl->GetID() : LocallyUniqueID()) {
   dictionary_ = table;
 }
 
@@ -32,11 +33,12 @@ VariableTable::Stored::Stored(Stored&& other) noexcept { *this = std::move(other
 VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept {
   fpImpl = std::move(other.fpImpl);
   dictionary_ = other.dictionary_;
+  lastIdentity = other.lastIdentity;
   return *this;
 }
 
 VariableTable::VariableTable(const VariableTable& other)
-    : firstCells_(other.firstCells_), version_(other.version_) {
+    : firstCells_(other.firstCells_), casePlaces_(other.casePlaces_), version_(other.version_) {
   variables_.reserve(other.variables_.size());
   for (const Stored& variable : other.variables_) variables_.emplace_back(variable, this);
 }
@@ -44,7 +46,8 @@ VariableTable::VariableTable(const VariableTable& other)
 void VariableTable::insert(int position, const DORV_Variable& variable) {
   Stored stored(variable, this);  // `variable` may lie in the vector.
   // Beside its original, a copy is another variable to the weight and the sets.
-  if (find(stored.GetID()) >= 0) stored.own().my_.id = DORV_VariableImpl::newIdentity();
+  if (find(stored.GetID()) >= 0)
+    stored.lastIdentity = stored.own().my_.id = DORV_VariableImpl::newIdentity();
   version_ = ++lastVersion;
   const int cells = CellCount(stored.GetType());
   if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
@@ -86,18 +89,45 @@ std::vector<CasePlace> VariableTable::places() const {
   for (int position = 0; position < size(); ++position) {
     const DORV_Variable& variable = variables_[position];
     places.push_back(
-        {variable.GetID(), firstCell(position + 1), variable.GetType(), variable.GetName()});
+        {{variable.GetID()}, firstCell(position + 1), variable.GetType(), variable.GetName()});
   }
   return places;
 }
 
+void VariableTable::joinCasePlaces() {
+  for (int position = 0; position < std::min<int>(size(), casePlaces_.size()); ++position) {
+    CasePlace& place = casePlaces_[position];
+    const DORV_Variable& variable = variables_[position];
+    if (!place.isOf(variable.GetID())) place.identities.push_back(variable.GetID());
+    place.name = variable.GetName();
+  }
+}
+
+void VariableTable::updateCasePlace(int position) {
+  Stored& variable = variables_[position];
+  if (!variable.fpImpl.IsValid()) return;
+  const LocallyUniqueID identity = variable.GetID(),
+                        before = std::exchange(variable.lastIdentity, identity);
+  if (position >= std::ssize(casePlaces_)) return;
+  CasePlace& place = casePlaces_[position];
+  if (place.isOf(identity))
+    place.name = variable.GetName();
+  else if (place.isOf(before) && sameName(variable.GetName(), place.name))
+    place.identities.push_back(identity);
+}
+
 bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
-  return std::ranges::any_of(places, [&](const auto& each) { return find(each.variable) >= 0; });
+  return std::ranges::any_of(places, [&](const CasePlace& each) { return has(each); });
+}
+
+bool VariableTable::has(const CasePlace& place) const {
+  return std::ranges::any_of(place.identities, [&](auto id) { return find(id) >= 0; });
 }
 
 int VariableTable::misplaced(const std::vector<CasePlace>& places,
                              const std::set<LocallyUniqueID>& removed) const {
   const bool hasNone = !sharesAnyOf(places);
+  const auto isRemoved = [&](LocallyUniqueID id) { return removed.contains(id); };
   for (int position = 0; position < std::ssize(places); ++position) {
     const CasePlace& there = places[position];
     const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
@@ -107,11 +137,11 @@ int VariableTable::misplaced(const std::vector<CasePlace>& places,
       isRight = firstCell(position + 1) == there.end &&
                 (here->GetType() == 0) == (there.type == 0) && here->GetType() >= there.type;
     if (!here)
-      isRight = !hasNone && find(there.variable) < 0;
-    else if (here->GetID() != there.variable)
+      isRight = !hasNone && !has(there);
+    else if (!there.isOf(here->GetID()))
       isRight = isRight && sameName(here->GetName(), there.name) &&
                 (hasNone ? here->GetType() == there.type
-                         : find(there.variable) < 0 && !removed.contains(there.variable));
+                         : !has(there) && std::ranges::none_of(there.identities, isRemoved));
     if (!isRight) return position;
   }
   return -1;
@@ -201,6 +231,7 @@ void VariableTable::update(const DORV_Variable& stored) noexcept {
   try {
     for (Key key : {kName, kIdentity})
       if (lookups_[key].checkedAt != 0) enter(key, position);
+    updateCasePlace(position);
   } catch (const std::bad_alloc&) {
     dropLookups();
   }

@@ -8,6 +8,7 @@
 // so it is safe beside other threads' look-ups.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <mutex>
@@ -25,10 +26,14 @@ namespace casebook {
 
 // A variable's part of a case: whose it is, the cell after it, and its type.
 struct CasePlace {
-  LocallyUniqueID variable;
+  std::vector<LocallyUniqueID> identities;  // of the variable, with those that it got since
   int end;
   int type;
   std::string name;
+
+  bool isOf(LocallyUniqueID id) const {
+    return std::ranges::find(identities, id) != identities.end();
+  }
 };
 
 // Positions are the caller's to check.
@@ -45,6 +50,13 @@ class VariableTable {
   int firstCell(int position) const { return firstCells_[position]; }
 
   std::vector<CasePlace> places() const;
+  // Where the variables lay when the source's cases got their form; empty before. A place goes with
+  // its variable: it has the name that this got last, and also the identity that came with another
+  // description of that name.
+  const std::vector<CasePlace>& casePlaces() const { return casePlaces_; }
+  void setCasePlaces(std::vector<CasePlace> places) { casePlaces_ = std::move(places); }
+  // For a table that shows all of them rightly.
+  void joinCasePlaces();
   // The first of these places whose value this table would show as another variable's, or -1. A
   // variable that the table has must lie where it did. Another may have come in the place of one
   // that it hasn't, under the same name, unless that is among the removed. Where it has none of
@@ -54,6 +66,7 @@ class VariableTable {
                 const std::set<LocallyUniqueID>& removed) const;
   // Whether the table has one of these variables.
   bool sharesAnyOf(const std::vector<CasePlace>& places) const;
+  bool has(const CasePlace& place) const;
   // Changes with the variables, their widths, names and identities, and never comes back. A copy
   // has it, too.
   std::uint64_t version() const { return version_; }
@@ -82,6 +95,8 @@ class VariableTable {
     Stored(const DORV_Variable& variable, VariableTable* table);
     Stored(Stored&& other) noexcept;
     Stored& operator=(Stored&& other) noexcept;
+
+    LocallyUniqueID lastIdentity;  // when it last reported
   };
 
   enum Key { kName, kIdentity };
@@ -106,9 +121,11 @@ class VariableTable {
   void noteNameGone(std::uint32_t hash) const;
   void dropLookups() noexcept;
   void shiftCells(int first, int cells);
+  void updateCasePlace(int position);
 
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
+  std::vector<CasePlace> casePlaces_;
   std::uint64_t version_ = 0;
   mutable Lookup lookups_[2];  // By Key.
   // The upper-case names as they are indexed. Here they lie close together, unlike the variables.

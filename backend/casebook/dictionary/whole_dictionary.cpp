@@ -28,8 +28,9 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 }  // namespace
 
 void WholeDictionary::fixCases(const DORV_DataSource& source) {
-  source.pData->casePlaces = source.pData->fDictionary.places();
-  source.pData->caseVersion = source.pData->fDictionary.version();
+  VariableTable& table = source.pData->fDictionary;
+  table.setCasePlaces(table.places());
+  source.pData->caseVersion = table.version();
 }
 
 void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
@@ -38,7 +39,7 @@ void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
 
 void WholeDictionary::checkCases(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  requireAll(data.casePlaces, data.fDictionary, data.removed);
+  requireAll(data.fDictionary.casePlaces(), data.fDictionary, data.removed);
   if (data.parentPlaces.empty()) return;
   if (const DORV_DataSource* const parent = parentOf(source))
     requireAll(data.parentPlaces, parent->pData->fDictionary, parent->pData->removed);
@@ -52,7 +53,8 @@ void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned plac
 }
 
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
-  if (const std::vector<CasePlace>& places = source.pData->casePlaces; !places.empty())
+  if (const std::vector<CasePlace>& places = source.pData->fDictionary.casePlaces();
+      !places.empty())
     known = std::max<unsigned>(known, places.back().end);
   std::vector<OBS> cells(source.GetObsAreaSize());
   source.InitCells(cells.data(), 0, source.ColumnCount());
