@@ -566,6 +566,35 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
   });
 }
 
+TEST_F(Writing, ADictionaryInAnotherEncodingIsOnlySavedWithCasesInPlainAscii) {
+  const std::string copy = folder.pathOf("copy.sav");
+  for (const auto& [text, error] : {std::pair("Koeln", 0), {"Köln", 1209}}) {
+    TempFileDataStore utf8;
+    addVariable(utf8, "town", 8);
+    DORV_Case row(utf8);
+    row.SetColumnValue(0, text);
+    utf8.AddCase(row);
+    utf8.Close();
+    SaveSystemFile(path.c_str(), utf8, 1);
+    const CodePageDataSource western(utf8, "windows-1252", nullptr);
+    SaveSystemFile(copy.c_str(), western, 1);
+    const auto file = open(), other = std::make_unique<SystemFileDataSource>(copy, "", false);
+    DORV_CProjection projection(*file, std::array{0U}.data(), 1);
+    const std::pair<DORV_DataSource*, const DORV_DataSource*> table[] = {{other.get(), file.get()},
+                                                                         {&projection, &western},
+                                                                         {file.get(), &western},
+                                                                         {&utf8, &western}};
+    for (const auto& [source, dictionary] : table) {
+      const std::string out = folder.pathOf("out.sav");
+      SaveSystemFile(out.c_str(), *source, 1);
+      const std::string before = platform::readFile(out);
+      source->CopyDictionary(*dictionary);
+      EXPECT_EQ(ERROR_OF(SaveSystemFile(out.c_str(), *source, 1)), error);
+      EXPECT_EQ(platform::readFile(out) == before, error != 0);
+    }
+  }
+}
+
 TEST_F(Writing, AVariableOfAFileInAnotherEncodingIsNotSavedWithItsTextsAsTheyAre) {
   const auto save = [&](const DORV_Variable& variable) {
     SaveFile file(folder.pathOf("copy.sav").c_str(), nullptr, false);

@@ -91,7 +91,10 @@ void SaveSystemFile(const char* name, const DORV_DataSource& source, int compres
     file.SetFileSpec(name);
     file.CommitDictionary();
     if (monitor && cutsLabels(source)) warn(monitor, kLabelsCut, {name});
-    for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) file.AddRow(row);
+    for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) {
+      WholeDictionary::checkTexts(source, row);
+      file.AddRow(row);
+    }
     file.Close();
   } catch (...) {
     fillStores(source, *cases);

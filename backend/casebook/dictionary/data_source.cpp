@@ -37,6 +37,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   pData->noteChange();
   pData->isEncodingChosen = pData->keepsFileName = false;
   pData->fDictionary.setCasePlaces({});
+  pData->caseEncoding.clear();
   pData->parentPlaces.clear();
   pData->belongTo(*this);
   SetParentSource(parent);
@@ -58,6 +59,9 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   const std::vector<CasePlace>& places = pData->fDictionary.casePlaces();
   copy->fDictionary.setCasePlaces(places);
   if (copy->fDictionary.misplaced(places, copy->removed) < 0) copy->fDictionary.joinCasePlaces();
+  copy->caseEncoding = pData->caseEncoding;
+  if (!places.empty() && copy->caseEncoding.empty())
+    copy->caseEncoding = WholeDictionary::encodingInUse(*this);
   copy->caseVersion = 0;
   copy->parentPlaces = pData->parentPlaces;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.

@@ -176,6 +176,18 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataS
       requireIn(encoding, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
 }
 
+void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  if (data.caseEncoding.empty() || data.isEncodingChosen) return;
+  const std::string encoding = encodingInUse(source);
+  if (data.caseEncoding == encoding || DORVMBqSameCodePage(data.caseEncoding, encoding)) return;
+  for (int index = 0; index < data.fDictionary.size(); ++index) {
+    const std::size_t width = std::max(data.fDictionary[index].GetType(), 0);
+    if (platform::asciiLength({bytesOf(cells + data.fDictionary.firstCell(index)), width}) < width)
+      refuse(kNotAllowedNow, kCasesInOtherEncoding, {data.caseEncoding, encoding});
+  }
+}
+
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
   const auto isMisnamed = [](const DORV_Variable& each) { return each.Impl()->my_.isMisnamed; };

@@ -97,6 +97,9 @@ struct WholeDictionary {
   static void checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
                          const OBS* cells);
   static void checkTexts(const DORV_DataSource& source);
+  // The same error for a case of the source with a text that isn't plain ASCII, if the dictionary
+  // came from a source in another encoding, and the cases didn't.
+  static void checkTexts(const DORV_DataSource& source, const OBS* cells);
 
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
