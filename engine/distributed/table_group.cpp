@@ -1,5 +1,7 @@
 #include "engine/distributed/table_group.h"
 
+#include <functional>
+
 #include "engine/base/trace.h"
 #include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
@@ -41,7 +43,7 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
     return conjunct->cond && conjunct->cond->op == kOpEqual;
   });
   for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, isOnlyOne);
-  if (query.isCorrelated()) askForSameRows();
+  if (query.isCorrelated() && query.tables.size() == 1) askForSameRows();
   chooseSteps();
   chooseOutputs();
 }
@@ -160,21 +162,23 @@ void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) 
 
 // Of EXISTS (SELECT * FROM b WHERE UPPER(b.name) = UPPER(a.name) AND b.id < a.id) the database
 // would be sent the second condition, for each row of a. Without it, it gives the same rows for all
-// of these, so that they can be kept. But b.id = a.id leaves few.
+// of these, so that they can be kept. But b.id = a.id leaves few, and so may two bounds.
 void TableGroup::askForSameRows() {
   const SqlResultTable& layout = *last->resultTable;
-  const auto isEquality = [&](const SqlLogicExp* conjunct) {
-    return equalityOf(conjunct->cond, layout).has_value();
+  const auto isEquality = [&](SqlLogicExp* conjunct) {
+    return equalityOf(conjunct->cond, layout) && rowsReadBy(conjunct, layout) & kOuterRow;
   };
-  const Operands sent = conjunctsOf(pushdownExp);
-  if (std::ranges::none_of(conjunctsOf(restOfMatch), isEquality) ||
-      std::ranges::any_of(sent, isEquality))
+  const auto readsOuter = [&](SqlLogicExp* conjunct) {
+    return rowsReadBy(conjunct, layout) & kOuterRow;
+  };
+  Operands sent = conjunctsOf(pushdownExp);
+  const auto rest = std::ranges::stable_partition(sent, std::not_fn(readsOuter));
+  if (rest.size() != 1 || !rest.front()->cond || !(rest.front()->cond->op & kOpComparison) ||
+      isEquality(rest.front()) || std::ranges::none_of(conjunctsOf(restOfMatch), isEquality))
     return;
-  pushdownExp = nullptr;
-  for (SqlLogicExp* conjunct : sent) {
-    SqlLogicExp*& part = rowsReadBy(conjunct, layout) & kOuterRow ? restOfMatch : pushdownExp;
-    part = both(tree_, part, conjunct);
-  }
+  restOfMatch = both(tree_, restOfMatch, rest.front());
+  sent.erase(rest.begin(), rest.end());
+  pushdownExp = chainOf(tree_, SqlLogicType::kAnd, sent);
 }
 
 void TableGroup::chooseSteps() {
