@@ -112,9 +112,12 @@ class ChangeExecution final : public Execution {
       const InputRows rows = sendsRows ? rowsToInsert() : InputRows();
       remoteRows_ = distribution.change(node_, rows);
     } catch (const Failure&) {
-      statement_.wasOvertaken = std::ranges::any_of(
-          currentErrors().begin() + earlierErrors, currentErrors().end(),
-          [](const DamError& error) { return error.sqlState.starts_with("40"); });
+      // Of the others of class 40, one says that nobody knows.
+      const auto isOvertaken = [](const DamError& error) {
+        return error.sqlState == "40001" || error.sqlState == "40P01";
+      };
+      statement_.wasOvertaken =
+          std::any_of(currentErrors().begin() + earlierErrors, currentErrors().end(), isOvertaken);
       throw;
     }
     close();
