@@ -8,6 +8,22 @@
 #include "engine/validate/validate.h"
 
 namespace engine {
+namespace {
+
+// As b.id <> a.id does, and b.id < a.id if both are of one table. Others may leave few, as
+// b.day > a.day does if that is yesterday.
+bool leavesMostRows(const SqlCond* cond) {
+  constexpr uint32_t kDifferent = kOpLess | kOpGreater;
+  if (!cond || !(cond->op & kOpComparison)) return false;
+  const uint32_t relation = (cond->op & kOpNot ? ~cond->op : cond->op) & kOpComparison;
+  const SqlColNode *left = cond->left->column(), *right = cond->right->column();
+  return relation == kDifferent ||
+         (relation & kDifferent && left && right && left->table->location &&
+          right->table->location && *left->table->location == *right->table->location &&
+          left->columnNumber == right->columnNumber);
+}
+
+}  // namespace
 
 TableGroup::TableGroup(SqlStmtNode& query, int first)
     : query(query),
@@ -160,24 +176,24 @@ void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) 
   if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);
 }
 
-// Of EXISTS (SELECT * FROM b WHERE UPPER(b.name) = UPPER(a.name) AND b.id < a.id) the database
+// Of EXISTS (SELECT * FROM b WHERE UPPER(b.name) = UPPER(a.name) AND b.id <> a.id) the database
 // would be sent the second condition, for each row of a. Without it, it gives the same rows for all
-// of these, so that they can be kept. But b.id = a.id leaves few, and so may two bounds.
+// of these, so that they can be kept.
 void TableGroup::askForSameRows() {
   const SqlResultTable& layout = *last->resultTable;
-  const auto isEquality = [&](SqlLogicExp* conjunct) {
-    return equalityOf(conjunct->cond, layout) && rowsReadBy(conjunct, layout) & kOuterRow;
-  };
   const auto readsOuter = [&](SqlLogicExp* conjunct) {
     return rowsReadBy(conjunct, layout) & kOuterRow;
   };
+  const auto pairsRows = [&](SqlLogicExp* conjunct) {
+    return equalityOf(conjunct->cond, layout) && readsOuter(conjunct);
+  };
   Operands sent = conjunctsOf(pushdownExp);
-  const auto rest = std::ranges::stable_partition(sent, std::not_fn(readsOuter));
-  if (rest.size() != 1 || !rest.front()->cond || !(rest.front()->cond->op & kOpComparison) ||
-      isEquality(rest.front()) || std::ranges::none_of(conjunctsOf(restOfMatch), isEquality))
+  const auto outer = std::ranges::stable_partition(sent, std::not_fn(readsOuter));
+  if (outer.size() != 1 || !leavesMostRows(outer.front()->cond) ||
+      std::ranges::none_of(conjunctsOf(restOfMatch), pairsRows))
     return;
-  restOfMatch = both(tree_, restOfMatch, rest.front());
-  sent.erase(rest.begin(), rest.end());
+  restOfMatch = both(tree_, restOfMatch, outer.front());
+  sent.erase(outer.begin(), outer.end());
   pushdownExp = chainOf(tree_, SqlLogicType::kAnd, sent);
 }
 

@@ -36,8 +36,9 @@ OdbcSession::OdbcSession(const std::u16string& database)
 
 OdbcSession::~OdbcSession() {
   keptStatements.clear();
-  // In a forked child this would end the parent's connection to a server.
-  if (!dialect->isOurs && !dialect->isInProcess && process_ != getpid()) {
+  // In a forked child this would end the parent's connection to a server. SQLite would take itself
+  // for the last one that has the file open, and delete the log with what others have written.
+  if (!dialect->isOurs && process_ != getpid()) {
     connection.release();
     environment.release();
     return;
@@ -140,8 +141,9 @@ void OdbcSession::requireLocksToChange() {
     return;
   addErrorWithState("HY000",
                     formatted("Database %ls: this process was forked while its parent had the "
-                              "file open, and would lose what it writes. Close the connection "
-                              "that it has inherited first, or before you fork.",
+                              "file open, and would lose what it writes. Close such connections "
+                              "before you fork, or start the process anew, as Python's "
+                              "multiprocessing does with 'spawn'.",
                               database));
   throw Failure{};
 }

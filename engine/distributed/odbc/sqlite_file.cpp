@@ -36,7 +36,10 @@ SqliteFile::SqliteFile(const std::string& path) {
 
 SqliteFile::~SqliteFile() {
   const std::lock_guard lock(openFilesMutex);
-  std::erase_if(openFiles, [&](const OpenFile& file) { return file.owner == this; });
+  // Nobody can close it for a parent.
+  std::erase_if(openFiles, [&](const OpenFile& file) {
+    return file.owner == this && file.process == getpid();
+  });
 }
 
 bool SqliteFile::isInherited() const {

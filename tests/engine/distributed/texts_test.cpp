@@ -117,7 +117,7 @@ TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
   // The inner rows are read by the first run of a subquery, and again to be kept.
   const std::string exists = "SELECT COUNT(*) FROM o WHERE EXISTS (SELECT * FROM a WHERE ";
   for (const std::string where : {"ABS(a.k) = ABS(o.k)", "a.k > 0 AND UPPER(a.k) = o.k + 0",
-                                  "ABS(a.k) = ABS(o.k) AND a.k < o.k + 1"}) {
+                                  "ABS(a.k) = ABS(o.k) AND a.k <> o.k + 1"}) {
     EXPECT_THAT(textsDuring([&] { counted = rows(exists + where + ")"); }), testing::SizeIs(3))
         << where;
     EXPECT_EQ(counted, expected) << where;
