@@ -339,6 +339,7 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
     file.DeleteVariables(2, 2);
     addVariable(file, "phone", 16);
   };
+  const Change describeAsFirst = [](auto& file) { file.GetVariable(1) = file.GetVariable(0); };
   const Change renewIdentity = [](auto& file) { file.GetVariable(2).NewID(); };
   const struct {
     int error;
@@ -354,6 +355,8 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {0, {copy, rename(0, "q1"), rename(0, "Income"), copy}},
       {0, {describe(0), rename(0, "q1")}},
       {0, {renewIdentity, rename(2, "mobile")}},
+      {0, {describeAsFirst, rename(1, "age"), rename(1, "q2")}},
+      {1209, {describeAsFirst, rename(1, "q2")}},
       {1209, {swapNames, copy}},
       {1209, {rename(0, "q1"), describe(0)}},
       {1209, {copy, renewPhone}},

@@ -24,7 +24,7 @@ void setHash(PositionIndex& index, int position, std::uint32_t hash) {
 
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
     : DORV_Variable(variable),
-      lastIdentity(fpImpl.IsValid() ? fpImpl->GetID() : LocallyUniqueID()) {
+      knownIdentity(fpImpl.IsValid() ? fpImpl->GetID() : LocallyUniqueID()) {
   dictionary_ = table;
 }
 
@@ -33,7 +33,7 @@ VariableTable::Stored::Stored(Stored&& other) noexcept { *this = std::move(other
 VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept {
   fpImpl = std::move(other.fpImpl);
   dictionary_ = other.dictionary_;
-  lastIdentity = other.lastIdentity;
+  knownIdentity = other.knownIdentity;
   return *this;
 }
 
@@ -47,7 +47,7 @@ void VariableTable::insert(int position, const DORV_Variable& variable) {
   Stored stored(variable, this);  // `variable` may lie in the vector.
   // Beside its original, a copy is another variable to the weight and the sets.
   if (find(stored.GetID()) >= 0)
-    stored.lastIdentity = stored.own().my_.id = DORV_VariableImpl::newIdentity();
+    stored.knownIdentity = stored.own().my_.id = DORV_VariableImpl::newIdentity();
   version_ = ++lastVersion;
   const int cells = CellCount(stored.GetType());
   if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
@@ -106,14 +106,16 @@ void VariableTable::joinCasePlaces() {
 void VariableTable::updateCasePlace(int position) {
   Stored& variable = variables_[position];
   if (!variable.fpImpl.IsValid()) return;
-  const LocallyUniqueID identity = variable.GetID(),
-                        before = std::exchange(variable.lastIdentity, identity);
   if (position >= std::ssize(casePlaces_)) return;
+  const LocallyUniqueID identity = variable.GetID();
   CasePlace& place = casePlaces_[position];
-  if (place.isOf(identity))
-    place.name = variable.GetName();
-  else if (place.isOf(before) && sameName(variable.GetName(), place.name))
+  if (!place.isOf(identity)) {
+    // Another's description comes with its name, which may be put right afterwards.
+    if (!place.isOf(variable.knownIdentity) || !sameName(variable.GetName(), place.name)) return;
     place.identities.push_back(identity);
+  }
+  place.name = variable.GetName();
+  variable.knownIdentity = identity;
 }
 
 bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {

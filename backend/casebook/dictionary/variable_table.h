@@ -96,7 +96,7 @@ class VariableTable {
     Stored(Stored&& other) noexcept;
     Stored& operator=(Stored&& other) noexcept;
 
-    LocallyUniqueID lastIdentity;  // when it last reported
+    LocallyUniqueID knownIdentity;  // the last one that its place among the cases had
   };
 
   enum Key { kName, kIdentity };
