@@ -3,6 +3,7 @@
 
 #include <sql.h>
 #include <sqlext.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <string>
@@ -38,10 +39,14 @@ class OdbcHandle {
  public:
   OdbcHandle(SQLSMALLINT type, const std::u16string& database, const OdbcHandle* parent = nullptr);
   OdbcHandle(OdbcHandle&& other) noexcept
-      : type_(other.type_), database_(other.database_), handle_(other.release()) {}
-  // PostgreSQL's driver would keep some memory of a statement that was only prepared.
+      : type_(other.type_),
+        database_(other.database_),
+        process_(other.process_),
+        handle_(other.release()) {}
+  // PostgreSQL's driver would keep some memory of a statement that was only prepared. In a forked
+  // child it would close the parent's cursor.
   ~OdbcHandle() {
-    if (!handle_) return;
+    if (!handle_ || process_ != getpid()) return;
     if (type_ == SQL_HANDLE_STMT) odbc().FreeStmt(handle_, SQL_CLOSE);
     odbc().FreeHandle(type_, handle_);
   }
@@ -71,6 +76,7 @@ class OdbcHandle {
  private:
   const SQLSMALLINT type_;
   const std::u16string& database_;
+  const pid_t process_ = getpid();
   SQLHANDLE handle_ = SQL_NULL_HANDLE;
 };
 

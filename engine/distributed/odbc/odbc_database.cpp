@@ -20,7 +20,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::u16string schema() const override { return session_.schema; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    session_.requireOwnProcess();
+    session_.requireLocks();
     changes_.endOpenTransaction();
     return openOdbcResult(session_, call);
   }
@@ -31,11 +31,11 @@ class OdbcDatabase final : public DamDbIpInterface {
     return openOdbcResult(session_, call);
   }
   std::shared_ptr<void> hold(DamStmt& owner, Name table) override {
-    session_.requireLocksToChange();
+    session_.requireLocks();
     return changes_.hold(owner, table);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
-    session_.requireLocksToChange();
+    session_.requireLocks();
     return changes_.run(owner, changes);
   }
 

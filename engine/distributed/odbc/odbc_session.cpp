@@ -134,16 +134,17 @@ void OdbcSession::requireOwnProcess() const {
   throw Failure{};
 }
 
-void OdbcSession::requireLocksToChange() {
+void OdbcSession::requireLocks() {
   requireOwnProcess();
   // Only with a log is a file locked for as long as it is open.
   if (!file_ || !file_->isInherited() || rowsOf(u"PRAGMA journal_mode").at(0).text(1) != u"wal")
     return;
   addErrorWithState("HY000",
                     formatted("Database %ls: this process was forked while its parent had the "
-                              "file open, and would lose what it writes. Close such connections "
-                              "before you fork, or start the process anew, as Python's "
-                              "multiprocessing does with 'spawn'.",
+                              "file open, so that it would miss what others write, and lose "
+                              "what it writes itself. Close such connections before you fork, or "
+                              "start the process anew, as Python's multiprocessing does with "
+                              "'spawn'.",
                               database));
   throw Failure{};
 }

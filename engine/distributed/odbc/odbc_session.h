@@ -45,8 +45,8 @@ struct OdbcSession {
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
   // Fails in a forked child, which shares the connection with its parent.
   void requireOwnProcess() const;
-  // Fails there also for an SQLite file that the parent had open, where its changes could be lost.
-  void requireLocksToChange();
+  // Fails there also for an SQLite file that the parent had open.
+  void requireLocks();
   // Fails if that statement is to stop.
   void checkAsker() const;
 

@@ -671,10 +671,13 @@ TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
     const support::ConnectOptions where{.folder = folder.path(), .provider = "LFDQP"};
     connection.reset();
     support::Connection own(*engine, where);
-    const std::string error = own.errorOf("INSERT INTO lite.t VALUES (2)").what();
-    const bool isReader = own.rows("SELECT id FROM lite.t") == Texts{"1"} &&
-                          error.find("before you fork") != std::string::npos;
-    _exit(isRefused && isReader ? 0 : 1);
+    const auto failsFor = [&](const char* sql) {
+      return std::string(own.errorOf(sql).what()).find("before you fork") != std::string::npos;
+    };
+    _exit(isRefused && failsFor("SELECT id FROM lite.t") &&
+                  failsFor("INSERT INTO lite.t VALUES (2)")
+              ? 0
+              : 1);
   }
   int status = -1;
   waitpid(child, &status, 0);
