@@ -126,7 +126,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
 }
 
 void OdbcSession::requireOwnProcess() const {
-  if (dialect->isOurs || process_ == getpid()) return;
+  if (!dialect->isInProcess || process_ == getpid()) return;
   addErrorWithState("08S01",
                     formatted("Database %ls: this process was forked after its connection was "
                               "made, which is the parent's. Connect after the fork.",

@@ -43,7 +43,8 @@ struct OdbcSession {
   // any. Even its catalog may let a database wait for whoever has locked a table: PostgreSQL to
   // show a column's default.
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
-  // Fails in a forked child, which shares the connection with its parent.
+  // Fails in a forked child if the connection has lost its locks there. One to a server may go on
+  // in a daemon.
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
