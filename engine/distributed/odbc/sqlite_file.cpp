@@ -4,49 +4,50 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <mutex>
-#include <vector>
 
 namespace engine {
-namespace {
 
-struct OpenFile {
-  const SqliteFile* owner;
+// Connections may end later than whatever is destroyed as the program exits, so the list has
+// nothing to destroy.
+struct SqliteFile::Open {
   std::pair<dev_t, ino_t> identity;
   pid_t process;
+  Open* next;
 };
 
-std::mutex openFilesMutex;
-// Connections may end later than whatever is destroyed as the program exits.
-std::vector<OpenFile>& openFiles = *new std::vector<OpenFile>;
+namespace {
+
+constinit std::mutex openFilesMutex;
 const int watchesForks =
     pthread_atfork([] { openFilesMutex.lock(); }, [] { openFilesMutex.unlock(); },
                    [] { openFilesMutex.unlock(); });
 
 }  // namespace
 
+constinit SqliteFile::Open* SqliteFile::first_ = nullptr;
+
 SqliteFile::SqliteFile(const std::string& path) {
   struct stat status = {};
   stat(path.c_str(), &status);
-  identity_ = {status.st_dev, status.st_ino};
   const std::lock_guard lock(openFilesMutex);
-  openFiles.push_back({this, identity_, getpid()});
+  first_ = open_ = new Open{{status.st_dev, status.st_ino}, getpid(), first_};
 }
 
 SqliteFile::~SqliteFile() {
+  if (open_->process != getpid()) return;  // nobody can close it for a parent
   const std::lock_guard lock(openFilesMutex);
-  // Nobody can close it for a parent.
-  std::erase_if(openFiles, [&](const OpenFile& file) {
-    return file.owner == this && file.process == getpid();
-  });
+  Open** place = &first_;
+  while (*place != open_) place = &(*place)->next;
+  *place = open_->next;
+  delete open_;
 }
 
 bool SqliteFile::isInherited() const {
   const std::lock_guard lock(openFilesMutex);
-  return std::ranges::any_of(openFiles, [&](const OpenFile& file) {
-    return file.identity == identity_ && file.process != getpid();
-  });
+  for (const Open* file = first_; file; file = file->next)
+    if (file->identity == open_->identity && file->process != getpid()) return true;
+  return false;
 }
 
 }  // namespace engine

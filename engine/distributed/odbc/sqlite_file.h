@@ -20,7 +20,10 @@ class SqliteFile {
   bool isInherited() const;
 
  private:
-  std::pair<dev_t, ino_t> identity_;
+  struct Open;
+  static Open* first_;
+
+  Open* open_;
 };
 
 }  // namespace engine
