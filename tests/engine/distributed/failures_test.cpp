@@ -667,6 +667,9 @@ TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
     const bool isRefused =
         errorOf("SELECT id FROM lite.t").find("forked") != std::string::npos &&
         errorOf("INSERT INTO lite.t VALUES (2)").find("forked") != std::string::npos;
+#ifdef __SANITIZE_THREAD__  // which allows a child no threads
+    _exit(isRefused ? 0 : 1);
+#endif
     // The library has the parent's locks on its list, and so takes none for a new connection.
     const support::ConnectOptions where{.folder = folder.path(), .provider = "LFDQP"};
     connection.reset();
