@@ -15,9 +15,9 @@
 #include "tools/sqltest/database.h"
 
 // MariaDB's driver doesn't guard a statement's diagnostics, nor a lock of its own, while another
-// thread cancels.
+// thread cancels. PostgreSQL's sets the locale of the whole process while it connects.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "race:libmaodbc.so\nmutex:libmaodbc.so\n";
+  return "race:libmaodbc.so\nmutex:libmaodbc.so\nrace:psqlodbcw.so\n";
 }
 
 namespace support {
