@@ -266,6 +266,7 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
     source.DeleteVariables(2, 2);
     source.MakeVariable(8).SetName(name);
   };
+  const Store lastYears(columns);
   const struct {
     int error;
     std::function<void(DORV_DataSource&)> run;
@@ -280,10 +281,47 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
          source.DeleteVariables(2, 2);
          source.MakeVariable(copy).SetName("copy");
        }},
-      {0, [&](auto& source) { source.CopyDictionary(Store(columns)); }},
+      {0, [&](auto& source) { source.CopyDictionary(lastYears); }},
+      {0,
+       [&](auto& source) {
+         source.DeleteVariables(0, 2);
+         addColumns(source, columns);
+       }},
+      {0,
+       [&](auto& source) {
+         source.GetVariable(2) = lastYears.GetVariable(2);
+         DataFreeDataSource before;
+         before.CopyDictionary(source);
+         replaceText(source, "new");
+         source.CopyDictionary(before);
+       }},
       {1209, [](auto& source) { source.GetVariable(1) = DORV_Variable(0); }},
       {1209, [&](auto& source) { replaceText(source, "new"); }},
       {1209, [&](auto& source) { replaceText(source, "text"); }},
+      {1209,
+       [&](auto& source) {
+         replaceText(source, "text");
+         source.CopyDictionary(lastYears);
+       }},
+      {1209,
+       [&](auto& source) {
+         source.GetVariable(2) = lastYears.GetVariable(2);
+         replaceText(source, "text");
+       }},
+      {1209,
+       [&](auto& source) {
+         source.GetVariable(2) = lastYears.GetVariable(2);
+         source.DeleteVariables(2, 2);
+         source.MakeVariable(lastYears.GetVariable(2));
+       }},
+      {1209,
+       [&](auto& source) {
+         source.DeleteVariables(0, 0);
+         for (int index : {0, 1}) source.GetVariable(index) = lastYears.GetVariable(index + 1);
+         DORV_Variable anew(0);
+         anew.SetName("a");
+         source.InsertVariable(0, anew);
+       }},
       {1209,
        [&](auto& source) {
          Store changed(columns);
@@ -322,17 +360,18 @@ TEST(DataSource, TakesCasesOfAnotherOriginOnlyIfEverythingAgrees) {
   const struct {
     Columns columns;
     const char* named;  // in the refusal; null if there is none
+    bool canDescribe;   // its cases, when put over them
   } table[] = {
-      {{{"AGE", 0}, {"town", 10}}, nullptr},
-      {{{"age", 0}, {"town", 10}, {"more", 3}}, nullptr},
-      {{{"town", 10}, {"age", 0}}, "\"Age\""},
-      {{{"income", 0}, {"town", 10}}, "\"Age\""},
-      {{{"age", 0}, {"town", 9}}, "\"town\""},
-      {{{"age", 0}, {"town", 11}}, "\"town\""},
-      {{{"age", 0}}, "\"town\""},
-      {{}, "\"Age\""},
+      {{{"AGE", 0}, {"town", 10}}, nullptr, true},
+      {{{"age", 0}, {"town", 10}, {"more", 3}}, nullptr, true},
+      {{{"town", 10}, {"age", 0}}, "\"Age\"", false},
+      {{{"income", 0}, {"town", 10}}, "\"Age\"", false},
+      {{{"age", 0}, {"town", 9}}, "\"town\"", false},
+      {{{"age", 0}, {"town", 11}}, "\"town\"", true},
+      {{{"age", 0}}, "\"town\"", false},
+      {{}, "\"Age\"", false},
   };
-  for (const auto& [columns, named] : table) {
+  for (const auto& [columns, named, canDescribe] : table) {
     SCOPED_TRACE(columns.size());
     Store store(columns);
     std::string refusal;
@@ -344,11 +383,9 @@ TEST(DataSource, TakesCasesOfAnotherOriginOnlyIfEverythingAgrees) {
     }
     EXPECT_THAT(refusal, ::testing::HasSubstr(named ? named : ""));
     EXPECT_EQ(store.RowCount(), named ? 0 : 1);
-    // As does a dictionary that is put over cases of another.
     Store relabelled({{"Age", 0}, {"town", 10}}, {{"1", "Sète"}});
     relabelled.CopyDictionary(store);
-    const bool isShorter = columns.size() < 2;
-    EXPECT_EQ(errorOf([&] { rowsOf(relabelled); }), named || isShorter ? 1209 : 0);
+    EXPECT_EQ(errorOf([&] { rowsOf(relabelled); }), canDescribe ? 0 : 1209);
   }
 
   const ActiveEncoding western("windows-1252");

@@ -36,7 +36,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   if (!parent) SetTimestamp();
   pData->noteChange();
   pData->isEncodingChosen = pData->keepsFileName = false;
-  pData->fDictionary.setCasePlaces({});
+  pData->fDictionary.dropCasePlaces();
   pData->caseEncoding.clear();
   pData->parentPlaces.clear();
   pData->belongTo(*this);
@@ -58,7 +58,10 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
   const std::vector<CasePlace>& places = pData->fDictionary.casePlaces();
   copy->fDictionary.setCasePlaces(places);
-  if (copy->fDictionary.misplaced(places, copy->removed) < 0) copy->fDictionary.joinCasePlaces();
+  for (LocallyUniqueID id : pData->removed)
+    if (copy->fDictionary.find(id) < 0) copy->removed.insert(id);
+  copy->suited.reset();
+  copy->fDictionary.joinCasePlaces(copy->removed);
   copy->caseEncoding = pData->caseEncoding;
   if (!places.empty() && copy->caseEncoding.empty())
     copy->caseEncoding = WholeDictionary::encodingInUse(*this);
@@ -119,8 +122,10 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
   REQUIRE_AS(0 <= index && index <= pData->fDictionary.size(),
              "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
   pData->fDictionary.insert(static_cast<int>(index), var);
+  DORV_Variable& stored = pData->fDictionary[static_cast<int>(index)];
+  pData->removed.erase(stored.GetID());
   pData->noteChange();
-  return pData->fDictionary[static_cast<int>(index)];
+  return stored;
 }
 
 void DORV_DataSource::SetVariable(long index, const DORV_Variable& var) {
@@ -134,7 +139,8 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   REQUIRE_AS(last < pData->fDictionary.size(), "finish < (int) ColumnCount()");
   if (last < 0 || first == last + 1) return;
   REQUIRE(0 <= first && first <= last);
-  for (int index = first; index <= last; ++index) pData->removed.insert(GetVariable(index).GetID());
+  for (int index = first; index <= last; ++index)
+    pData->removed.insert({GetVariable(index).GetID(), pData->fDictionary.knownIdentity(index)});
   pData->fDictionary.erase(first, last + 1);
   pData->dropBrokenSplit();
   pData->noteChange();

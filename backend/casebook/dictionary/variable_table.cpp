@@ -40,7 +40,8 @@ VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept
 VariableTable::VariableTable(const VariableTable& other)
     : firstCells_(other.firstCells_), casePlaces_(other.casePlaces_), version_(other.version_) {
   variables_.reserve(other.variables_.size());
-  for (const Stored& variable : other.variables_) variables_.emplace_back(variable, this);
+  for (const Stored& variable : other.variables_)
+    variables_.emplace_back(variable, this).knownIdentity = variable.knownIdentity;
 }
 
 void VariableTable::insert(int position, const DORV_Variable& variable) {
@@ -94,17 +95,30 @@ std::vector<CasePlace> VariableTable::places() const {
   return places;
 }
 
-void VariableTable::joinCasePlaces() {
+void VariableTable::dropCasePlaces() {
+  casePlaces_.clear();
+  for (Stored& variable : variables_) variable.knownIdentity = variable.GetID();
+}
+
+void VariableTable::joinCasePlaces(const std::set<LocallyUniqueID>& removed) {
+  const bool areAllRight = misplaced(casePlaces_, removed) < 0;
   for (int position = 0; position < std::min<int>(size(), casePlaces_.size()); ++position) {
     CasePlace& place = casePlaces_[position];
-    const DORV_Variable& variable = variables_[position];
-    if (!place.isOf(variable.GetID())) place.identities.push_back(variable.GetID());
+    Stored& variable = variables_[position];
+    const bool isItsOwn = place.isOf(variable.GetID());
+    const bool agrees = sameName(variable.GetName(), place.name) &&
+                        variable.GetType() == place.type && firstCell(position + 1) == place.end;
+    const bool isNew = variable.knownIdentity != place.identities.front() && place.isOneOf(removed);
+    // The others' names may be put right afterwards.
+    if (!areAllRight && (isNew || (!isItsOwn && !agrees))) continue;
+    if (!isItsOwn) place.identities.push_back(variable.GetID());
     place.name = variable.GetName();
+    variable.knownIdentity = place.identities.front();
   }
 }
 
 void VariableTable::updateCasePlace(int position) {
-  Stored& variable = variables_[position];
+  const Stored& variable = variables_[position];
   if (!variable.fpImpl.IsValid()) return;
   if (position >= std::ssize(casePlaces_)) return;
   const LocallyUniqueID identity = variable.GetID();
@@ -115,7 +129,6 @@ void VariableTable::updateCasePlace(int position) {
     place.identities.push_back(identity);
   }
   place.name = variable.GetName();
-  variable.knownIdentity = identity;
 }
 
 bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
@@ -128,11 +141,13 @@ bool VariableTable::has(const CasePlace& place) const {
 
 int VariableTable::misplaced(const std::vector<CasePlace>& places,
                              const std::set<LocallyUniqueID>& removed) const {
+  const auto isRemoved = [&](const CasePlace& place) { return place.isOneOf(removed); };
   const bool hasNone = !sharesAnyOf(places);
-  const auto isRemoved = [&](LocallyUniqueID id) { return removed.contains(id); };
+  // Who removes all variables, and makes them again, describes the same cases anew.
+  const bool isAnew = hasNone && std::ranges::all_of(places, isRemoved);
   for (int position = 0; position < std::ssize(places); ++position) {
     const CasePlace& there = places[position];
-    const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
+    const Stored* const here = position < size() ? &variables_[position] : nullptr;
     bool isRight = true;
     // The cells of a text that was made narrower keep what is behind its new width.
     if (here)
@@ -142,8 +157,10 @@ int VariableTable::misplaced(const std::vector<CasePlace>& places,
       isRight = !hasNone && !has(there);
     else if (!there.isOf(here->GetID()))
       isRight = isRight && sameName(here->GetName(), there.name) &&
-                (hasNone ? here->GetType() == there.type
-                         : !has(there) && std::ranges::none_of(there.identities, isRemoved));
+                (hasNone ? here->GetType() == there.type : !has(there));
+    // A new variable can have the description of the removed one, with its identity.
+    if (here && here->knownIdentity != there.identities.front())
+      isRight = isRight && (isAnew || !isRemoved(there));
     if (!isRight) return position;
   }
   return -1;

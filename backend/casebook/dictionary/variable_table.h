@@ -34,6 +34,9 @@ struct CasePlace {
   bool isOf(LocallyUniqueID id) const {
     return std::ranges::find(identities, id) != identities.end();
   }
+  bool isOneOf(const std::set<LocallyUniqueID>& removed) const {
+    return std::ranges::any_of(identities, [&](auto id) { return removed.contains(id); });
+  }
 };
 
 // Positions are the caller's to check.
@@ -55,8 +58,9 @@ class VariableTable {
   // description of that name.
   const std::vector<CasePlace>& casePlaces() const { return casePlaces_; }
   void setCasePlaces(std::vector<CasePlace> places) { casePlaces_ = std::move(places); }
-  // For a table that shows all of them rightly.
-  void joinCasePlaces();
+  void dropCasePlaces();
+  // Gives the table's variables the places of which it shows the values rightly.
+  void joinCasePlaces(const std::set<LocallyUniqueID>& removed);
   // The first of these places whose value this table would show as another variable's, or -1. A
   // variable that the table has must lie where it did. Another may have come in the place of one
   // that it hasn't, under the same name, unless that is among the removed. Where it has none of
@@ -79,6 +83,8 @@ class VariableTable {
   // The first match, from `start` on and then from 0 on, or -1.
   int find(std::string_view upperCaseName, int start) const;
   int find(LocallyUniqueID id) const;
+  // Its first identity here, whatever descriptions it has got since.
+  LocallyUniqueID knownIdentity(int position) const { return variables_[position].knownIdentity; }
   // `name` itself, or with the first ending that makes it a name that no variable has.
   std::string unusedName(const std::string& name) const;
 
@@ -96,7 +102,8 @@ class VariableTable {
     Stored(Stored&& other) noexcept;
     Stored& operator=(Stored&& other) noexcept;
 
-    LocallyUniqueID knownIdentity;  // the last one that its place among the cases had
+    // As it was when the variable came, or the first of its place among the cases.
+    LocallyUniqueID knownIdentity;
   };
 
   enum Key { kName, kIdentity };

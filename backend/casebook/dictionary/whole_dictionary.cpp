@@ -29,6 +29,7 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 
 void WholeDictionary::fixCases(const DORV_DataSource& source) {
   VariableTable& table = source.pData->fDictionary;
+  table.dropCasePlaces();
   table.setCasePlaces(table.places());
   source.pData->caseVersion = table.version();
 }
