@@ -82,6 +82,11 @@ Value castToSize(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
         call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
+  if (value.type == SQL_TIME && value.isLiteral()) {
+    SqlDateTime whole = *value.dateTime;
+    whole.fraction = 0;
+    return copyDateTime(whole, SQL_TIME, call.arena());
+  }
   const int size = call.node().precision, scale = call.node().scale;
   if (size != kNotSet && !value.isNull() && isText(value.type)) {
     const std::string number = isNumber(call.raw(0).type) ? displayText(value) : "";

@@ -201,6 +201,10 @@ TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
     query.bind(8, "1.5");
     query.execute();
     EXPECT_THAT(query.rows(), testing::ElementsAre("1")) << name;
+    EXPECT_THAT(rows("SELECT id FROM " + table +
+                     " WHERE clock = CAST({ts '2024-02-29 23:59:58.5'} AS TIME)"),
+                testing::ElementsAre("1"))
+        << name;
   }
 }
 
