@@ -59,8 +59,8 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
   RecordAppender& file = table.appenderIn(changes);
   RecordBuilder record;
   Arena scratch;
-  const auto& rows = node.run->inputRows();
-  for (const std::span<Value> row : rows) {
+  int64_t count = 0;
+  const auto addRow = [&](std::span<const Value> row) {
     node.hstmt->checkAbort();
     record.clear();
     for (const auto& [info, value] : targets.all())
@@ -69,8 +69,12 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
     if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
     TRACE(TM_CALL, "csv_write_data_record() called. ");
     file.add(record.line());
-  }
-  return rows.size();
+    ++count;
+  };
+  do {
+    for (const std::span<Value> row : node.run->inputRows()) addRow(row);
+  } while (node.run->nextInputRows());
+  return count;
 }
 
 int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,

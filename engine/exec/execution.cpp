@@ -80,7 +80,9 @@ class ChangeExecution final : public Execution {
         run_.makeInputRowsOnDemand([this] { return rowsToInsert(); });
     } else {
       nested_.runAhead(node_);
-      if (node_.type == DAM_INSERT) {
+      if (node_.type == DAM_INSERT && isInsertedIntoStore(*node_.source)) {
+        run_.readInputRowsFrom([this] { return nextRowsToInsert(); });
+      } else if (node_.type == DAM_INSERT) {
         run_.setInputRows(rowsToInsert());
       } else {
         nested_.precomputeConstants(node_);
@@ -126,22 +128,30 @@ class ChangeExecution final : public Execution {
 
   InputRows rowsToInsert() {
     XmTree& tree = *statement_.executionTree;
+    if (node_.source->isQuery()) return foundRows(nested_.resultOf(*node_.source).rows(), tree);
     const SqlColList& columns = node_.insertColumns;
     InputRows rows;
-    const auto addRow = [&](auto valueAt) {
-      const std::span<Value> values = rows.emplace_back(tree.makeArray<Value>(columns.size()));
-      for (int i = 0; i < columns.size(); ++i) values[i] = valueAt(i);
-    };
     for (const SqlUpdateSetList* row : node_.source->rows) {
-      addRow(
-          [&](int i) { return checkedValue(nested_.evaluator(), *columns[i], *(*row)[i]->value); });
+      const std::span<Value> values = rows.emplace_back(tree.makeArray<Value>(columns.size()));
+      for (int i = 0; i < columns.size(); ++i)
+        values[i] = checkedValue(nested_.evaluator(), *columns[i], *(*row)[i]->value);
     }
-    if (!node_.source->isQuery()) return rows;
-    for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
-      addRow([&](int i) {
-        return valueForColumn(statement_.connection, tree, *columns[i],
-                              (*row)[row->layout->outputSlots[i]], true);
-      });
+    return rows;
+  }
+
+  InputRows nextRowsToInsert() {
+    block_.reset();
+    return foundRows(nested_.resultOf(*node_.source).nextBlock(), block_);
+  }
+
+  InputRows foundRows(std::span<SqlRow* const> found, XmTree& tree) {
+    const SqlColList& columns = node_.insertColumns;
+    InputRows rows;
+    for (const SqlRow* row : found) {
+      const std::span<Value> values = rows.emplace_back(tree.makeArray<Value>(columns.size()));
+      for (int i = 0; i < columns.size(); ++i)
+        values[i] = valueForColumn(statement_.connection, tree, *columns[i],
+                                   (*row)[row->layout->outputSlots[i]], true);
     }
     return rows;
   }
@@ -150,6 +160,7 @@ class ChangeExecution final : public Execution {
   SqlStmtNode& node_;
   NestedQueries nested_;
   ProviderRun run_;
+  XmTree block_;  // of the rows that are inserted together
   int64_t remoteRows_ = 0;
 };
 

@@ -204,12 +204,18 @@ static bool isSearchedForValues(const SqlStmtNode& query) {
   return cond && cond->op & (kOpIn | kOpQuantifier);
 }
 
+bool isInsertedIntoStore(const SqlStmtNode& query) {
+  const SqlStmtNode* const insert = query.parent ? nodeCast<SqlStmtNode>(query.parent) : nullptr;
+  return insert && insert->source == &query && query.isQuery() && insert->type == DAM_INSERT &&
+         !insert->tables.front()->location && insert->hstmt->connection.usesBuiltInStore();
+}
+
 MemoryLimit memoryLimitOf(const SqlStmtNode& node) {
   const SqlResultTable& table = *node.resultTable;
   const SqlStmtNode& query = *table.query;
   const bool staysInMemory = query.type != DAM_SELECT ||
                              ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery) &&
-                              !isSearchedForValues(query));
+                              !isSearchedForValues(query) && !isInsertedIntoStore(query));
   return staysInMemory ? MemoryLimit{} : MemoryLimit::of(node.hstmt->connection.cacheOptions);
 }
 

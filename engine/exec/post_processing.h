@@ -17,6 +17,9 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver);
 // The limit above which the rows of `node` go to disk; none if they can't.
 MemoryLimit memoryLimitOf(const SqlStmtNode& node);
 
+// Whether these are rows for the built-in store. It takes them block by block.
+bool isInsertedIntoStore(const SqlStmtNode& query);
+
 // Stages that take rows in the layout of `table` and keep its output.
 std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit);
 // Of the sorted rows only the first `wanted` are certain to be given.

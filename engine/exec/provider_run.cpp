@@ -70,6 +70,12 @@ const InputRows& ProviderRun::inputRows() {
   return inputRows_;
 }
 
+bool ProviderRun::nextInputRows() {
+  if (!nextInputRows_) return false;
+  inputRows_ = nextInputRows_();
+  return !inputRows_.empty();
+}
+
 TableRun::IndexConditions ProviderRun::getOptimalIndexConditions() {
   SqlSubquery* const pass = passes_.current();
   return pass ? optimalIndexConditions(callTree(), node_, *pass) : IndexConditions{};

@@ -51,6 +51,11 @@ class ProviderRun final : public TableRun {
   uint32_t takenOver() const { return takenOver_; }
   void leaveToProvider(uint32_t steps) { takenOver_ = steps; }
   void setInputRows(InputRows rows) { inputRows_ = std::move(rows); }
+  // Gives some at a time, and none at the end.
+  void readInputRowsFrom(std::function<InputRows()> next) {
+    inputRows_ = next();
+    nextInputRows_ = std::move(next);
+  }
   void makeInputRowsOnDemand(std::function<InputRows()> make) { makeInputRows_ = std::move(make); }
   const SqlRow* outputRow() const { return outputRow_; }
 
@@ -65,6 +70,7 @@ class ProviderRun final : public TableRun {
   uint32_t offeredSteps() const override;
   int64_t getTopRowsForProvider() const override;
   const InputRows& inputRows() override;
+  bool nextInputRows() override;
   XmTree& callTree() override { return passes_.callTree(); }
   XmTree& blockTree() override { return passes_.blockTree(); }
   IndexConditions getOptimalIndexConditions() override;
@@ -108,7 +114,7 @@ class ProviderRun final : public TableRun {
   uint32_t takenOver_ = 0;
   int64_t rowsHandedOver_ = 0;
   InputRows inputRows_;
-  std::function<InputRows()> makeInputRows_;
+  std::function<InputRows()> makeInputRows_, nextInputRows_;
   SqlRow* outputRow_ = nullptr;
 };
 

@@ -78,6 +78,8 @@ class TableRun {
   // The checked values of this execution, in the types of their columns. For an INSERT, each row to
   // insert by `insertColumns`; for a CALL, one row by `setRow`, in which outputs are NULL.
   virtual const InputRows& inputRows() = 0;
+  // The built-in store gets those of a query in blocks. False after the last.
+  virtual bool nextInputRows() = 0;
 
   // For what is handed to the provider: emptied before each call that is not a FETCH or a CLOSE.
   virtual XmTree& callTree() = 0;

@@ -126,6 +126,19 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
   }
 }
 
+TEST_F(LargeResultsTest, AllThatAQueryFindsIsInsertedOrNothing) {
+  database_.execute("CREATE TABLE copies (id INTEGER, k INTEGER, v DOUBLE, s VARCHAR(2000))");
+  Session small = session(cacheOf(3, 0));
+  EXPECT_EQ(small.connection.execute("INSERT INTO copies SELECT * FROM t"), kRows);
+  EXPECT_TRUE(database_.rows("SELECT * FROM copies") == database_.rows("SELECT * FROM t"));
+  EXPECT_EQ(small.connection.execute("INSERT INTO copies SELECT id, k, v, s FROM copies"), kRows);
+  // The last row is too large.
+  EXPECT_EQ(small.connection.errorOf("INSERT INTO copies (id) SELECT id * 1432748 FROM t").sqlState,
+            "22003");
+  EXPECT_THAT(database_.rows("SELECT COUNT(*) FROM copies"),
+              testing::ElementsAre(std::to_string(2 * kRows)));
+}
+
 // The second way to write each condition leaves nothing to look up.
 TEST_F(LargeResultsTest, ARangeBesideAnEqualityFindsWhatComparingAllPairsDoes) {
   for (const auto& [lookedUp, compared] :
