@@ -281,7 +281,11 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
          source.DeleteVariables(2, 2);
          source.MakeVariable(copy).SetName("copy");
        }},
-      {0, [&](auto& source) { source.CopyDictionary(lastYears); }},
+      {0,
+       [&](auto& source) {
+         source.CopyDictionary(lastYears);
+         source.GetVariable(2).SetName("renamed");
+       }},
       {0,
        [&](auto& source) {
          source.DeleteVariables(0, 2);
@@ -296,6 +300,13 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
          source.CopyDictionary(before);
        }},
       {1209, [](auto& source) { source.GetVariable(1) = DORV_Variable(0); }},
+      {1209,
+       [&](auto& source) {
+         source.GetVariable(0).SetName("x");
+         source.GetVariable(1).SetName("a");
+         source.GetVariable(0).SetName("b");
+         source.CopyDictionary(lastYears);
+       }},
       {1209, [&](auto& source) { replaceText(source, "new"); }},
       {1209, [&](auto& source) { replaceText(source, "text"); }},
       {1209,

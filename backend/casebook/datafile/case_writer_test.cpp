@@ -339,6 +339,10 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
     file.DeleteVariables(2, 2);
     addVariable(file, "phone", 16);
   };
+  const Change renewPhoneAsDescribed = [&](auto& file) {
+    file.DeleteVariables(2, 2);
+    file.MakeVariable(lastYears.GetVariable(2));
+  };
   const Change describeAsFirst = [](auto& file) { file.GetVariable(1) = file.GetVariable(0); };
   const Change renewIdentity = [](auto& file) { file.GetVariable(2).NewID(); };
   const struct {
@@ -351,6 +355,7 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {1209, {swapNames, close, copy}},
       {1209, {swapNames, close, describe(0)}},
       {1209, {copy, close, renewPhone}},
+      {1209, {copy, close, renewPhoneAsDescribed}},
       // The same without a Close between.
       {0, {copy, rename(0, "q1"), rename(0, "Income"), copy}},
       {0, {describe(0), rename(0, "q1")}},

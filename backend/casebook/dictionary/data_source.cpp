@@ -36,7 +36,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   if (!parent) SetTimestamp();
   pData->noteChange();
   pData->isEncodingChosen = pData->keepsFileName = false;
-  pData->fDictionary.dropCasePlaces();
+  pData->fDictionary.followPlaces(false);
   pData->caseEncoding.clear();
   pData->parentPlaces.clear();
   pData->belongTo(*this);
@@ -56,20 +56,19 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsLife = pData->parentsLife;
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
-  const std::vector<CasePlace>& places = pData->fDictionary.casePlaces();
-  copy->fDictionary.setCasePlaces(places);
   for (LocallyUniqueID id : pData->removed)
     if (copy->fDictionary.find(id) < 0) copy->removed.insert(id);
   copy->suited.reset();
-  copy->fDictionary.joinCasePlaces(copy->removed);
+  copy->fDictionary.continueFrom(pData->fDictionary, copy->removed);
   copy->caseEncoding = pData->caseEncoding;
-  if (!places.empty() && copy->caseEncoding.empty())
+  const bool hasCases = !pData->fDictionary.casePlaces().empty();
+  if (hasCases && copy->caseEncoding.empty())
     copy->caseEncoding = WholeDictionary::encodingInUse(*this);
   copy->caseVersion = 0;
   copy->parentPlaces = pData->parentPlaces;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
   copy->noteChange();
-  if (!places.empty()) {  // whose rows the other's index doesn't know
+  if (hasCases) {  // whose rows the other's index doesn't know
     copy->sortIndex = pData->sortIndex;
     copy->indexValid = pData->indexValid;
   }

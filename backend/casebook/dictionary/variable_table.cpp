@@ -38,7 +38,11 @@ VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept
 }
 
 VariableTable::VariableTable(const VariableTable& other)
-    : firstCells_(other.firstCells_), casePlaces_(other.casePlaces_), version_(other.version_) {
+    : firstCells_(other.firstCells_),
+      casePlaces_(other.casePlaces_),
+      placeIndex_(other.placeIndex_),
+      hasCases_(other.hasCases_),
+      version_(other.version_) {
   variables_.reserve(other.variables_.size());
   for (const Stored& variable : other.variables_)
     variables_.emplace_back(variable, this).knownIdentity = variable.knownIdentity;
@@ -88,50 +92,73 @@ std::vector<CasePlace> VariableTable::places() const {
   std::vector<CasePlace> places;
   places.reserve(size());
   for (int position = 0; position < size(); ++position) {
-    const DORV_Variable& variable = variables_[position];
-    places.push_back(
-        {{variable.GetID()}, firstCell(position + 1), variable.GetType(), variable.GetName()});
+    const Stored& variable = variables_[position];
+    CasePlace& place = places.emplace_back(CasePlace{
+        {variable.knownIdentity}, firstCell(position + 1), variable.GetType(), variable.GetName()});
+    place.add(variable.GetID());
   }
   return places;
 }
 
-void VariableTable::dropCasePlaces() {
-  casePlaces_.clear();
-  for (Stored& variable : variables_) variable.knownIdentity = variable.GetID();
+void VariableTable::setPlaces(std::vector<CasePlace> places, bool areOfCases) {
+  casePlaces_ = std::move(places);
+  hasCases_ = areOfCases;
+  placeIndex_.clear();
+  for (const CasePlace& place : casePlaces_)
+    placeIndex_.append(place.identities.front().Word());  // It is its own hash.
 }
 
-void VariableTable::joinCasePlaces(const std::set<LocallyUniqueID>& removed) {
+int VariableTable::placeOf(LocallyUniqueID knownIdentity) const {
+  return placeIndex_.find(knownIdentity.Word(), [](int) { return true; });
+}
+
+std::vector<CasePlace> VariableTable::asKnownHere(std::vector<CasePlace> places) const {
+  for (CasePlace& place : places) {
+    const int known = placeOf(place.identities.front());
+    if (known < 0) continue;
+    for (LocallyUniqueID id : casePlaces_[known].identities) place.add(id);
+    place.name = casePlaces_[known].name;
+  }
+  return places;
+}
+
+bool VariableTable::isKnown(int position) const {
+  const int place = placeOf(variables_[position].knownIdentity);
+  return place < 0 || casePlaces_[place].isOf(variables_[position].GetID());
+}
+
+void VariableTable::continueFrom(const VariableTable& before,
+                                 const std::set<LocallyUniqueID>& removed) {
+  if (before.casePlaces_.empty()) return setPlaces(places(), false);
+  setPlaces(before.casePlaces_, before.hasCases_);
   const bool areAllRight = misplaced(casePlaces_, removed) < 0;
-  for (int position = 0; position < std::min<int>(size(), casePlaces_.size()); ++position) {
-    CasePlace& place = casePlaces_[position];
+  for (int position = 0; position < size(); ++position) {
     Stored& variable = variables_[position];
-    const bool isItsOwn = place.isOf(variable.GetID());
-    const bool agrees = sameName(variable.GetName(), place.name) &&
-                        variable.GetType() == place.type && firstCell(position + 1) == place.end;
-    const bool isNew = variable.knownIdentity != place.identities.front() && place.isOneOf(removed);
-    // The others' names may be put right afterwards.
-    if (!areAllRight && (isNew || (!isItsOwn && !agrees))) continue;
-    if (!isItsOwn) place.identities.push_back(variable.GetID());
-    place.name = variable.GetName();
-    variable.knownIdentity = place.identities.front();
+    if (placeOf(variable.knownIdentity) < 0) {
+      const int same = before.find(variable.fpImpl->my_.upperCaseName, 0);
+      const LocallyUniqueID id = same < 0 ? LocallyUniqueID() : before.knownIdentity(same);
+      if (same >= 0 && before.isKnown(same) && find(id) < 0 && !removed.contains(id) &&
+          (before[same].GetType() == 0) == (variable.GetType() == 0))
+        variable.knownIdentity = id;
+      else if (areAllRight && position < std::ssize(casePlaces_))
+        variable.knownIdentity = casePlaces_[position].identities.front();
+    }
+    updatePlace(variable);
   }
 }
 
-void VariableTable::updateCasePlace(int position) {
-  const Stored& variable = variables_[position];
+void VariableTable::updatePlace(const Stored& variable) {
   if (!variable.fpImpl.IsValid()) return;
-  if (position >= std::ssize(casePlaces_)) return;
-  const LocallyUniqueID identity = variable.GetID();
+  const int position = placeOf(variable.knownIdentity);
+  if (position < 0) return;
   CasePlace& place = casePlaces_[position];
-  if (!place.isOf(identity)) {
-    // Another's description comes with its name, which may be put right afterwards.
-    if (!place.isOf(variable.knownIdentity) || !sameName(variable.GetName(), place.name)) return;
-    place.identities.push_back(identity);
-  }
+  // Another's description comes with its name, which may be put right afterwards.
+  if (!place.isOf(variable.GetID()) && !sameName(variable.GetName(), place.name)) return;
+  place.add(variable.GetID());
   place.name = variable.GetName();
 }
 
-bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
+bool VariableTable::sharesAnyOf(std::span<const CasePlace> places) const {
   return std::ranges::any_of(places, [&](const CasePlace& each) { return has(each); });
 }
 
@@ -139,7 +166,7 @@ bool VariableTable::has(const CasePlace& place) const {
   return std::ranges::any_of(place.identities, [&](auto id) { return find(id) >= 0; });
 }
 
-int VariableTable::misplaced(const std::vector<CasePlace>& places,
+int VariableTable::misplaced(std::span<const CasePlace> places,
                              const std::set<LocallyUniqueID>& removed) const {
   const auto isRemoved = [&](const CasePlace& place) { return place.isOneOf(removed); };
   const bool hasNone = !sharesAnyOf(places);
@@ -250,7 +277,7 @@ void VariableTable::update(const DORV_Variable& stored) noexcept {
   try {
     for (Key key : {kName, kIdentity})
       if (lookups_[key].checkedAt != 0) enter(key, position);
-    updateCasePlace(position);
+    updatePlace(variables_[position]);
   } catch (const std::bad_alloc&) {
     dropLookups();
   }

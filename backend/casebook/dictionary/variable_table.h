@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <mutex>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -34,6 +35,9 @@ struct CasePlace {
   bool isOf(LocallyUniqueID id) const {
     return std::ranges::find(identities, id) != identities.end();
   }
+  void add(LocallyUniqueID id) {
+    if (!isOf(id)) identities.push_back(id);
+  }
   bool isOneOf(const std::set<LocallyUniqueID>& removed) const {
     return std::ranges::any_of(identities, [&](auto id) { return removed.contains(id); });
   }
@@ -53,23 +57,26 @@ class VariableTable {
   int firstCell(int position) const { return firstCells_[position]; }
 
   std::vector<CasePlace> places() const;
-  // Where the variables lay when the source's cases got their form; empty before. A place goes with
-  // its variable: it has the name that this got last, and also the identity that came with another
-  // description of that name.
-  const std::vector<CasePlace>& casePlaces() const { return casePlaces_; }
-  void setCasePlaces(std::vector<CasePlace> places) { casePlaces_ = std::move(places); }
-  void dropCasePlaces();
-  // Gives the table's variables the places of which it shows the values rightly.
-  void joinCasePlaces(const std::set<LocallyUniqueID>& removed);
+  // Where the variables lay when the source's cases got their form; empty before.
+  std::span<const CasePlace> casePlaces() const {
+    return hasCases_ ? casePlaces_ : std::span<const CasePlace>();
+  }
+  // From now on the table follows what becomes of its variables: the source has such cases, or may
+  // be filled from one that has. A place goes with its variable. It has the name that this got
+  // last, and also the identity that came with another description of that name.
+  void followPlaces(bool hasCases) { setPlaces(places(), hasCases); }
+  // The same for a table that is put in place of another. Its variables are those of the same name.
+  void continueFrom(const VariableTable& before, const std::set<LocallyUniqueID>& removed);
+  // These places of another table, with what has become of their variables in this one.
+  std::vector<CasePlace> asKnownHere(std::vector<CasePlace> places) const;
   // The first of these places whose value this table would show as another variable's, or -1. A
   // variable that the table has must lie where it did. Another may have come in the place of one
   // that it hasn't, under the same name, unless that is among the removed. Where it has none of
   // them, the names and types must be the same. Places of variables that the table hasn't may go on
   // after its end.
-  int misplaced(const std::vector<CasePlace>& places,
-                const std::set<LocallyUniqueID>& removed) const;
+  int misplaced(std::span<const CasePlace> places, const std::set<LocallyUniqueID>& removed) const;
   // Whether the table has one of these variables.
-  bool sharesAnyOf(const std::vector<CasePlace>& places) const;
+  bool sharesAnyOf(std::span<const CasePlace> places) const;
   bool has(const CasePlace& place) const;
   // Changes with the variables, their widths, names and identities, and never comes back. A copy
   // has it, too.
@@ -102,7 +109,7 @@ class VariableTable {
     Stored(Stored&& other) noexcept;
     Stored& operator=(Stored&& other) noexcept;
 
-    // As it was when the variable came, or the first of its place among the cases.
+    // As it was when the variable came, or that of the one whose place it has taken.
     LocallyUniqueID knownIdentity;
   };
 
@@ -128,11 +135,17 @@ class VariableTable {
   void noteNameGone(std::uint32_t hash) const;
   void dropLookups() noexcept;
   void shiftCells(int first, int cells);
-  void updateCasePlace(int position);
+  void setPlaces(std::vector<CasePlace> places, bool areOfCases);
+  int placeOf(LocallyUniqueID knownIdentity) const;
+  // Whether it is still the variable that its place is of.
+  bool isKnown(int position) const;
+  void updatePlace(const Stored& variable);
 
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
   std::vector<CasePlace> casePlaces_;
+  PositionIndex placeIndex_;  // by their first identities
+  bool hasCases_ = false;
   std::uint64_t version_ = 0;
   mutable Lookup lookups_[2];  // By Key.
   // The upper-case names as they are indexed. Here they lie close together, unlike the variables.

@@ -18,7 +18,7 @@ namespace {
 }
 
 // For cases that all lie so.
-void requireAll(const std::vector<CasePlace>& places, const VariableTable& table,
+void requireAll(std::span<const CasePlace> places, const VariableTable& table,
                 const std::set<LocallyUniqueID>& removed) {
   const int wrong = table.misplaced(places, removed);
   if (wrong >= 0) refuseCases(places[wrong]);
@@ -29,8 +29,7 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 
 void WholeDictionary::fixCases(const DORV_DataSource& source) {
   VariableTable& table = source.pData->fDictionary;
-  table.dropCasePlaces();
-  table.setCasePlaces(table.places());
+  table.followPlaces(true);
   source.pData->caseVersion = table.version();
 }
 
@@ -43,7 +42,8 @@ void WholeDictionary::checkCases(const DORV_DataSource& source) {
   requireAll(data.fDictionary.casePlaces(), data.fDictionary, data.removed);
   if (data.parentPlaces.empty()) return;
   if (const DORV_DataSource* const parent = parentOf(source))
-    requireAll(data.parentPlaces, parent->pData->fDictionary, parent->pData->removed);
+    requireAll(parent->pData->fDictionary.asKnownHere(data.parentPlaces),
+               parent->pData->fDictionary, parent->pData->removed);
 }
 
 void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned place) {
@@ -54,8 +54,7 @@ void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned plac
 }
 
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
-  if (const std::vector<CasePlace>& places = source.pData->fDictionary.casePlaces();
-      !places.empty())
+  if (const auto places = source.pData->fDictionary.casePlaces(); !places.empty())
     known = std::max<unsigned>(known, places.back().end);
   std::vector<OBS> cells(source.GetObsAreaSize());
   source.InitCells(cells.data(), 0, source.ColumnCount());
@@ -77,7 +76,7 @@ void WholeDictionary::checkEachCase(DORV_DataSource& source) {
 
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
   const DORV_DataSource::DictionaryRecord &data = *source.pData, &others = *other.pData;
-  const std::vector<CasePlace> places = others.fDictionary.places();
+  const std::vector<CasePlace> places = data.fDictionary.asKnownHere(others.fDictionary.places());
   if (const int wrong = data.fDictionary.misplaced(places, data.removed); wrong >= 0)
     refuseCases(places[wrong]);
   const bool hasTexts = std::ranges::any_of(places, [](const auto& each) { return each.type > 0; });
