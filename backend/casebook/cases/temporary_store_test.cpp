@@ -316,6 +316,13 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
        }},
       {1209,
        [&](auto& source) {
+         DataFreeDataSource list;
+         list.CopyDictionary(lastYears);
+         replaceText(list, "text");
+         source.CopyDictionary(list);
+       }},
+      {1209,
+       [&](auto& source) {
          source.GetVariable(2) = lastYears.GetVariable(2);
          replaceText(source, "text");
        }},

@@ -354,6 +354,7 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {0, {copy, close, rename(0, "q1")}},
       {1209, {swapNames, close, copy}},
       {1209, {swapNames, close, describe(0)}},
+      {1209, {copy, close, swapNames, close, copy}},
       {1209, {copy, close, renewPhone}},
       {1209, {copy, close, renewPhoneAsDescribed}},
       // The same without a Close between.

@@ -56,8 +56,7 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsLife = pData->parentsLife;
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
-  for (LocallyUniqueID id : pData->removed)
-    if (copy->fDictionary.find(id) < 0) copy->removed.insert(id);
+  copy->removed.add(pData->removed, copy->fDictionary);
   copy->suited.reset();
   copy->fDictionary.continueFrom(pData->fDictionary, copy->removed);
   copy->caseEncoding = pData->caseEncoding;
@@ -122,7 +121,7 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
              "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
   pData->fDictionary.insert(static_cast<int>(index), var);
   DORV_Variable& stored = pData->fDictionary[static_cast<int>(index)];
-  pData->removed.erase(stored.GetID());
+  pData->removed.drop(stored.GetID());
   pData->noteChange();
   return stored;
 }
@@ -139,8 +138,9 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   if (last < 0 || first == last + 1) return;
   REQUIRE(0 <= first && first <= last);
   for (int index = first; index <= last; ++index)
-    pData->removed.insert({GetVariable(index).GetID(), pData->fDictionary.knownIdentity(index)});
+    pData->removed.add(GetVariable(index), pData->fDictionary.knownIdentity(index));
   pData->fDictionary.erase(first, last + 1);
+  if (ColumnCount() == 0) pData->removed.dropNames();
   pData->dropBrokenSplit();
   pData->noteChange();
 }

@@ -61,8 +61,7 @@ struct DORV_DataSource::DictionaryRecord {
 
   std::string caseEncoding;       // of the source's cases, if another dictionary was put over them
   std::uint64_t caseVersion = 0;  // of the dictionary, when it was last right for the cases
-  // By DeleteVariables. What is made in the place of one doesn't get its values under any name.
-  std::set<LocallyUniqueID> removed;
+  casebook::RemovedVariables removed;
   // Of a view: where the parent's variables lay when it was made.
   std::vector<casebook::CasePlace> parentPlaces;
 

@@ -22,6 +22,36 @@ void setHash(PositionIndex& index, int position, std::uint32_t hash) {
 
 }  // namespace
 
+RemovedVariables::Form RemovedVariables::formOf(std::string_view name, int type) {
+  return {std::string(UpperCaseName(name).text()), type};
+}
+
+void RemovedVariables::add(const DORV_Variable& variable, LocallyUniqueID knownIdentity) {
+  const Form form = formOf(variable.GetName(), variable.GetType());
+  for (LocallyUniqueID id : {variable.GetID(), knownIdentity})
+    if (forms_.try_emplace(id, form).second) ++count_[form];
+}
+
+void RemovedVariables::drop(LocallyUniqueID id) {
+  const auto removed = forms_.find(id);
+  if (removed == forms_.end()) return;
+  if (const auto known = count_.find(removed->second);
+      known != count_.end() && --known->second == 0)
+    count_.erase(known);
+  forms_.erase(removed);
+}
+
+void RemovedVariables::add(const RemovedVariables& others, const VariableTable& present) {
+  for (const auto& [id, form] : others.forms_)
+    if (present.find(id) < 0 && forms_.try_emplace(id, form).second && others.count_.contains(form))
+      ++count_[form];
+}
+
+bool RemovedVariables::has(const CasePlace& place) const {
+  return std::ranges::any_of(place.identities, [&](auto id) { return forms_.contains(id); }) ||
+         (!count_.empty() && count_.contains(formOf(place.name, place.type)));
+}
+
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
     : DORV_Variable(variable),
       knownIdentity(fpImpl.IsValid() ? fpImpl->GetID() : LocallyUniqueID()) {
@@ -40,7 +70,7 @@ VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept
 VariableTable::VariableTable(const VariableTable& other)
     : firstCells_(other.firstCells_),
       casePlaces_(other.casePlaces_),
-      placeIndex_(other.placeIndex_),
+      placeByIdentity_(other.placeByIdentity_),
       hasCases_(other.hasCases_),
       version_(other.version_) {
   variables_.reserve(other.variables_.size());
@@ -95,7 +125,7 @@ std::vector<CasePlace> VariableTable::places() const {
     const Stored& variable = variables_[position];
     CasePlace& place = places.emplace_back(CasePlace{
         {variable.knownIdentity}, firstCell(position + 1), variable.GetType(), variable.GetName()});
-    place.add(variable.GetID());
+    place.become(variable.GetID());
   }
   return places;
 }
@@ -103,41 +133,51 @@ std::vector<CasePlace> VariableTable::places() const {
 void VariableTable::setPlaces(std::vector<CasePlace> places, bool areOfCases) {
   casePlaces_ = std::move(places);
   hasCases_ = areOfCases;
-  placeIndex_.clear();
-  for (const CasePlace& place : casePlaces_)
-    placeIndex_.append(place.identities.front().Word());  // It is its own hash.
+  placeByIdentity_.clear();
+  for (int place = 0; place < std::ssize(casePlaces_); ++place)
+    for (LocallyUniqueID id : casePlaces_[place].identities)
+      placeByIdentity_.emplace(id.Word(), place);  // It is its own hash.
 }
 
-int VariableTable::placeOf(LocallyUniqueID knownIdentity) const {
-  return placeIndex_.find(knownIdentity.Word(), [](int) { return true; });
+int VariableTable::placeWith(LocallyUniqueID id) const {
+  const auto found = placeByIdentity_.find(id.Word());
+  return found == placeByIdentity_.end() ? -1 : found->second;
+}
+
+int VariableTable::placeOf(const Stored& variable) const {
+  const int place = placeWith(variable.knownIdentity);
+  const bool isItsOwn =
+      place >= 0 && casePlaces_[place].identities.front() == variable.knownIdentity;
+  return isItsOwn ? place : -1;
 }
 
 std::vector<CasePlace> VariableTable::asKnownHere(std::vector<CasePlace> places) const {
   for (CasePlace& place : places) {
-    const int known = placeOf(place.identities.front());
+    const int known = placeWith(place.identities.front());
     if (known < 0) continue;
-    for (LocallyUniqueID id : casePlaces_[known].identities) place.add(id);
+    for (LocallyUniqueID id : casePlaces_[known].identities) place.become(id);
+    place.present = casePlaces_[known].present;
     place.name = casePlaces_[known].name;
   }
   return places;
 }
 
 bool VariableTable::isKnown(int position) const {
-  const int place = placeOf(variables_[position].knownIdentity);
-  return place < 0 || casePlaces_[place].isOf(variables_[position].GetID());
+  const int place = placeOf(variables_[position]);
+  return place < 0 || casePlaces_[place].isStill(variables_[position].GetID());
 }
 
-void VariableTable::continueFrom(const VariableTable& before,
-                                 const std::set<LocallyUniqueID>& removed) {
+void VariableTable::continueFrom(const VariableTable& before, const RemovedVariables& removed) {
   if (before.casePlaces_.empty()) return setPlaces(places(), false);
   setPlaces(before.casePlaces_, before.hasCases_);
   const bool areAllRight = misplaced(casePlaces_, removed) < 0;
   for (int position = 0; position < size(); ++position) {
     Stored& variable = variables_[position];
-    if (placeOf(variable.knownIdentity) < 0) {
+    if (placeOf(variable) < 0) {
       const int same = before.find(variable.fpImpl->my_.upperCaseName, 0);
       const LocallyUniqueID id = same < 0 ? LocallyUniqueID() : before.knownIdentity(same);
-      if (same >= 0 && before.isKnown(same) && find(id) < 0 && !removed.contains(id) &&
+      if (same >= 0 && before.isKnown(same) && find(id) < 0 &&
+          !removed.has({{id}, 0, variable.GetType(), variable.GetName()}) &&
           (before[same].GetType() == 0) == (variable.GetType() == 0))
         variable.knownIdentity = id;
       else if (areAllRight && position < std::ssize(casePlaces_))
@@ -149,12 +189,13 @@ void VariableTable::continueFrom(const VariableTable& before,
 
 void VariableTable::updatePlace(const Stored& variable) {
   if (!variable.fpImpl.IsValid()) return;
-  const int position = placeOf(variable.knownIdentity);
+  const int position = placeOf(variable);
   if (position < 0) return;
   CasePlace& place = casePlaces_[position];
   // Another's description comes with its name, which may be put right afterwards.
-  if (!place.isOf(variable.GetID()) && !sameName(variable.GetName(), place.name)) return;
-  place.add(variable.GetID());
+  if (!place.isStill(variable.GetID()) && !sameName(variable.GetName(), place.name)) return;
+  place.become(variable.GetID());
+  placeByIdentity_.emplace(variable.GetID().Word(), position);
   place.name = variable.GetName();
 }
 
@@ -167,8 +208,8 @@ bool VariableTable::has(const CasePlace& place) const {
 }
 
 int VariableTable::misplaced(std::span<const CasePlace> places,
-                             const std::set<LocallyUniqueID>& removed) const {
-  const auto isRemoved = [&](const CasePlace& place) { return place.isOneOf(removed); };
+                             const RemovedVariables& removed) const {
+  const auto isRemoved = [&](const CasePlace& place) { return removed.has(place); };
   const bool hasNone = !sharesAnyOf(places);
   // Who removes all variables, and makes them again, describes the same cases anew.
   const bool isAnew = hasNone && std::ranges::all_of(places, isRemoved);
@@ -182,12 +223,11 @@ int VariableTable::misplaced(std::span<const CasePlace> places,
                 (here->GetType() == 0) == (there.type == 0) && here->GetType() >= there.type;
     if (!here)
       isRight = !hasNone && !has(there);
-    else if (!there.isOf(here->GetID()))
-      isRight = isRight && sameName(here->GetName(), there.name) &&
-                (hasNone ? here->GetType() == there.type : !has(there));
-    // A new variable can have the description of the removed one, with its identity.
-    if (here && here->knownIdentity != there.identities.front())
-      isRight = isRight && (isAnew || !isRemoved(there));
+    else if (here->knownIdentity != there.identities.front() || !there.isStill(here->GetID()))
+      isRight =
+          isRight && sameName(here->GetName(), there.name) &&
+          (hasNone ? here->GetType() == there.type : there.isOf(here->GetID()) || !has(there)) &&
+          (isAnew || !isRemoved(there));
     if (!isRight) return position;
   }
   return -1;

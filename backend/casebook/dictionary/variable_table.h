@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <mutex>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -27,20 +27,43 @@ namespace casebook {
 
 // A variable's part of a case: whose it is, the cell after it, and its type.
 struct CasePlace {
-  std::vector<LocallyUniqueID> identities;  // of the variable, with those that it got since
+  std::vector<LocallyUniqueID>
+      identities;  // of the variable: its first, and those that it got since
   int end;
   int type;
   std::string name;
+  LocallyUniqueID present = identities.front();
 
   bool isOf(LocallyUniqueID id) const {
     return std::ranges::find(identities, id) != identities.end();
   }
-  void add(LocallyUniqueID id) {
+  // Whether who has this identity is the variable whatever its name is. A description that it had
+  // in between may be another's.
+  bool isStill(LocallyUniqueID id) const { return id == present || id == identities.front(); }
+  void become(LocallyUniqueID id) {
     if (!isOf(id)) identities.push_back(id);
+    present = id;
   }
-  bool isOneOf(const std::set<LocallyUniqueID>& removed) const {
-    return std::ranges::any_of(identities, [&](auto id) { return removed.contains(id); });
-  }
+};
+
+// What DeleteVariables has taken from a source. Who deletes a variable and makes one like it wants
+// it to be empty: it doesn't get the values from any case.
+class RemovedVariables {
+ public:
+  void add(const DORV_Variable& variable, LocallyUniqueID knownIdentity);
+  // For one that is back.
+  void drop(LocallyUniqueID id);
+  void add(const RemovedVariables& others, const class VariableTable& present);
+  // The source has none any more, so whatever comes describes its cases anew.
+  void dropNames() { count_.clear(); }
+  bool has(const CasePlace& place) const;
+
+ private:
+  using Form = std::pair<std::string, int>;  // upper-case name and type
+  static Form formOf(std::string_view name, int type);
+
+  std::map<LocallyUniqueID, Form> forms_;
+  std::map<Form, int> count_;
 };
 
 // Positions are the caller's to check.
@@ -66,7 +89,7 @@ class VariableTable {
   // last, and also the identity that came with another description of that name.
   void followPlaces(bool hasCases) { setPlaces(places(), hasCases); }
   // The same for a table that is put in place of another. Its variables are those of the same name.
-  void continueFrom(const VariableTable& before, const std::set<LocallyUniqueID>& removed);
+  void continueFrom(const VariableTable& before, const RemovedVariables& removed);
   // These places of another table, with what has become of their variables in this one.
   std::vector<CasePlace> asKnownHere(std::vector<CasePlace> places) const;
   // The first of these places whose value this table would show as another variable's, or -1. A
@@ -74,7 +97,7 @@ class VariableTable {
   // that it hasn't, under the same name, unless that is among the removed. Where it has none of
   // them, the names and types must be the same. Places of variables that the table hasn't may go on
   // after its end.
-  int misplaced(std::span<const CasePlace> places, const std::set<LocallyUniqueID>& removed) const;
+  int misplaced(std::span<const CasePlace> places, const RemovedVariables& removed) const;
   // Whether the table has one of these variables.
   bool sharesAnyOf(std::span<const CasePlace> places) const;
   bool has(const CasePlace& place) const;
@@ -136,7 +159,9 @@ class VariableTable {
   void dropLookups() noexcept;
   void shiftCells(int first, int cells);
   void setPlaces(std::vector<CasePlace> places, bool areOfCases);
-  int placeOf(LocallyUniqueID knownIdentity) const;
+  // Of any variable that has or had the identity, and of this one; or -1.
+  int placeWith(LocallyUniqueID id) const;
+  int placeOf(const Stored& variable) const;
   // Whether it is still the variable that its place is of.
   bool isKnown(int position) const;
   void updatePlace(const Stored& variable);
@@ -144,7 +169,7 @@ class VariableTable {
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
   std::vector<CasePlace> casePlaces_;
-  PositionIndex placeIndex_;  // by their first identities
+  std::unordered_map<std::uint32_t, int> placeByIdentity_;
   bool hasCases_ = false;
   std::uint64_t version_ = 0;
   mutable Lookup lookups_[2];  // By Key.

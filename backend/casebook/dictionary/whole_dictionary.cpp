@@ -19,7 +19,7 @@ namespace {
 
 // For cases that all lie so.
 void requireAll(std::span<const CasePlace> places, const VariableTable& table,
-                const std::set<LocallyUniqueID>& removed) {
+                const RemovedVariables& removed) {
   const int wrong = table.misplaced(places, removed);
   if (wrong >= 0) refuseCases(places[wrong]);
   if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
