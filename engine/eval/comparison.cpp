@@ -4,6 +4,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/tree/like.h"
+#include "engine/tree/walk.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
 
@@ -29,6 +30,25 @@ XoType combined(XoType a, XoType b) {
   const XoType type = commonType(a, b);
   if (type == XO_TYPE_NONE) fail(Message::IncompatibleConditionTypes, a, b);
   return type;
+}
+
+// What is computed from it has the type of each execution's value.
+bool hasMarker(const SqlValExp& e) {
+  return std::ranges::any_of(nodesOf<SqlValNode>(const_cast<SqlValExp*>(&e)),
+                             [](auto* node) { return node->type == SqlValType::kParam; });
+}
+
+// Of an unquoted 2025-01-31, which is 1993, no row would be before, after or at that day.
+void requireNoNumberBesideDate(const SqlValExp& left, const SqlValExp& right) {
+  const XoType types[] = {typeOf(left), typeOf(right)};
+  for (const int date : {0, 1}) {
+    if (!isDateTime(types[date]) || !isNumber(types[1 - date])) continue;
+    if (hasMarker(left) || hasMarker(right)) return;
+    addErrorWithState("22007", formatted("A %s can't be compared with a number. Write dates and "
+                                         "times in quotes: '2025-01-31'.",
+                                         getSqlTypeName(types[date])));
+    throw Failure{};
+  }
 }
 
 bool converts(Value& value, XoType type, Arena& arena) {
@@ -74,6 +94,8 @@ int matchLoosely(const Char* pattern, const Char* text) {
 XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third) {
   XoType type = typeOf(left);
   if (!right) return type;
+  for (const SqlValExp* other : {right, third})
+    if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
   // But the REAL 0.1 of a subquery is another number as a DOUBLE.
   const bool columnDecides = plainColumn(&left) && type != XO_TYPE_ANY &&

@@ -12,7 +12,8 @@ struct Candidate {
 };
 
 // The tables that a qualifier can mean, from the inside out. A table's own name counts behind its
-// alias only when no table in sight goes by that name.
+// alias only when no table in sight goes by that name, and only one has it: in a self-join, the
+// nearest would be the wrong one as often as not.
 std::vector<Candidate> tablesNamed(const Scope& innermost, const SqlTableNode& qualifier) {
   std::vector<Candidate> visible, hidden;
   for (const Scope* scope = &innermost; scope; scope = scope->outer) {
@@ -24,6 +25,12 @@ std::vector<Candidate> tablesNamed(const Scope& innermost, const SqlTableNode& q
         hidden.push_back({scope, table});
       }
     }
+  }
+  if (visible.empty() && hidden.size() > 1) {
+    addErrorWithState("42000",
+                      formatted("%ls can be the table %ls or %ls. Write the one that is meant.",
+                                qualifier.name, hidden[0].table->alias, hidden[1].table->alias));
+    throw Failure{};
   }
   return visible.empty() ? hidden : visible;
 }
