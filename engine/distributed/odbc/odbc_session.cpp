@@ -1,5 +1,6 @@
 #include "engine/distributed/odbc/odbc_session.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -67,9 +68,10 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 // unixODBC may pool connections, and then gives one with the same text, as its last user has left
 // it: in another schema, or with the application's settings. So the text says whose it is, in a
 // word that drivers know or pass over.
-void OdbcSession::logOn(const std::string& givenString) const {
+void OdbcSession::logOn(const std::string& givenString, size_t use) const {
   const std::string connectString =
-      formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema)) + givenString;
+      formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema) + use) +
+      givenString;
   std::optional<SqliteGuard> guard;
   if (dialect->isInProcess) guard.emplace();
   // As Dialect::encoding says, a path with an umlaut would else be that of another file.
@@ -121,6 +123,15 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   if (!dialect->isInProcess) return;
   const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
   if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
+  findFile();
+  if (file_->isReallyOpen()) return;
+  odbc().Disconnect(connection);
+  static std::atomic<size_t> uses;
+  logOn(wordsFor(*dialect) + connectString, ++uses);
+  findFile();
+}
+
+void OdbcSession::findFile() {
   constexpr size_t kPath = 3;
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
@@ -139,13 +150,15 @@ void OdbcSession::requireLocks() {
   // Only with a log is a file locked for as long as it is open.
   if (!file_ || !file_->isInherited() || rowsOf(u"PRAGMA journal_mode").at(0).text(1) != u"wal")
     return;
-  addErrorWithState("HY000",
-                    formatted("Database %ls: this process was forked while its parent had the "
-                              "file open, so that it would miss what others write, and lose "
-                              "what it writes itself. Close such connections before you fork, or "
-                              "start the process anew, as Python's multiprocessing does with "
-                              "'spawn'.",
-                              database));
+  addErrorWithState(
+      "HY000",
+      formatted(
+          "Database %ls: this process was forked while its parent had the "
+          "file open, so that it would miss what others write, and lose "
+          "what it writes itself. Close such connections before you fork, and "
+          "have none pooled, or start the process anew, as Python's multiprocessing does with "
+          "'spawn'.",
+          database));
   throw Failure{};
 }
 

@@ -48,6 +48,8 @@ struct OdbcSession {
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
+  // Whether it is connected to an SQLite file that another has replaced.
+  bool isOutdated() const { return file_ && process_ == getpid() && file_->isReplaced(); }
   // Fails if that statement is to stop.
   void checkAsker() const;
 
@@ -69,9 +71,11 @@ struct OdbcSession {
   std::vector<OdbcHandle> keptStatements;
 
  private:
-  void logOn(const std::string& givenString) const;
+  // Another `use` doesn't get a connection from a pool.
+  void logOn(const std::string& givenString, size_t use = 0) const;
   [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
+  void findFile();
   void enterSchema();
   void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.

@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <mutex>
+#include <optional>
 
 namespace engine {
 
@@ -18,6 +20,14 @@ struct SqliteFile::Open {
 
 namespace {
 
+using Identity = std::pair<dev_t, ino_t>;
+
+std::optional<Identity> identityOf(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status)) return std::nullopt;
+  return Identity(status.st_dev, status.st_ino);
+}
+
 constinit std::mutex openFilesMutex;
 const int watchesForks =
     pthread_atfork([] { openFilesMutex.lock(); }, [] { openFilesMutex.unlock(); },
@@ -27,11 +37,10 @@ const int watchesForks =
 
 constinit SqliteFile::Open* SqliteFile::first_ = nullptr;
 
-SqliteFile::SqliteFile(const std::string& path) {
-  struct stat status = {};
-  stat(path.c_str(), &status);
+SqliteFile::SqliteFile(const std::string& path) : path_(path) {
+  const Identity identity = identityOf(path).value_or(Identity());
   const std::lock_guard lock(openFilesMutex);
-  first_ = open_ = new Open{{status.st_dev, status.st_ino}, getpid(), first_};
+  first_ = open_ = new Open{identity, getpid(), first_};
 }
 
 SqliteFile::~SqliteFile() {
@@ -48,6 +57,18 @@ bool SqliteFile::isInherited() const {
   for (const Open* file = first_; file; file = file->next)
     if (file->identity == open_->identity && file->process != getpid()) return true;
   return false;
+}
+
+bool SqliteFile::isReplaced() const {
+  const std::optional<Identity> present = identityOf(path_);
+  return present && *present != open_->identity;
+}
+
+bool SqliteFile::isReallyOpen() const {
+  std::error_code error;
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd", error))
+    if (identityOf(file.path()) == open_->identity) return true;
+  return bool(error);  // Without /proc nobody can tell.
 }
 
 }  // namespace engine

@@ -18,11 +18,17 @@ class SqliteFile {
 
   // Whether a parent had it open when this process was forked.
   bool isInherited() const;
+  // Whether another file has its name by now, as after `mv`.
+  bool isReplaced() const;
+  // Whether this process has the file of that name open. It may have one that was replaced before,
+  // if unixODBC has pooled the connection.
+  bool isReallyOpen() const;
 
  private:
   struct Open;
   static Open* first_;
 
+  const std::string path_;
   Open* open_;
 };
 

@@ -1,5 +1,7 @@
 // The life of a connection: its handle, the address and TLS of its session, the handshake in which
 // both sides agree on level, features, scrambling and code page, and its end.
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "odbc/client/middleware/chain.h"
@@ -244,6 +246,7 @@ void CL_DoConnect(CCWorkArea& work) {
   }
   connection.isConnected = true;
   connection.isDead = false;
+  connection.process = getpid();
 }
 
 }  // namespace

@@ -118,6 +118,11 @@ TEST_F(Connections, AFailedConnectMayBeTriedAgainAndALostSessionMarksTheConnecti
   ASSERT_EQ(CQDoConnect(connection), Success);
   EXPECT_EQ(service.address, "/a b/c:é.ini:Local");
   EXPECT_EQ(option(kCVP_PID_CONNECTIONDEAD), 0);
+  const pid_t child = fork();
+  if (child == 0) _exit(option(kCVP_PID_CONNECTIONDEAD));
+  int deadInChild = 0;
+  waitpid(child, &deadInChild, 0);
+  EXPECT_EQ(WEXITSTATUS(deadInChild), 1);
   EXPECT_EQ(CQDoConnect(connection), Error);
   EXPECT_EQ(errors(), "340");
 

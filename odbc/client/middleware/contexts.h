@@ -3,6 +3,8 @@
 // all of them; finding a record by its handle takes no other.
 #pragma once
 
+#include <sys/types.h>
+
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -120,6 +122,7 @@ struct CCConnContext : CCContext {
   std::shared_ptr<SESMGR_Session> session;  // Cancel holds a share while it runs
   bool isConnected = false;
   bool isDead = false;
+  pid_t process = 0;  // that has connected
   bool isRequestInProgress = false;
   Owned<ERRLIB_ErrorStack> localErrors = svclayer::makeErrorStack();    // go to the log
   Owned<ERRLIB_ErrorStack> sessionErrors = svclayer::makeErrorStack();  // become diagnostics

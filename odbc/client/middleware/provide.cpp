@@ -2,6 +2,8 @@
 // `kOptions`; most are just a member of the connection.
 #include "odbc/client/middleware/provide.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "odbc/client/middleware/chain.h"
@@ -55,7 +57,13 @@ constexpr Option kOptions[] = {
      set<&Connection::clientVersion>},
     {kCVP_PID_PACKETSIZE, kInteger,
      [](CCWorkArea&, CCProvideItem& item) { item.integer = kPieceSize; }},
-    {kCVP_PID_CONNECTIONDEAD, kInteger, get<&Connection::isDead>},
+    // Pools ask this before they give a connection to somebody else, who may be a forked child.
+    {kCVP_PID_CONNECTIONDEAD, kInteger,
+     [](CCWorkArea& work, CCProvideItem& item) {
+       const Connection& connection = work.connection();
+       item.integer =
+           connection.isDead || (connection.isConnected && connection.process != getpid());
+     }},
     {kCVP_PID_SUPPORTEDCVPTYPES, kInteger, get<&Connection::features>,
      [](CCWorkArea& work, CCProvideItem& item) { work.connection().features &= item.integer; }},
     {kCVP_PID_DATASOURCENAME, kText, nullptr, set<&Connection::dataSourceName>},

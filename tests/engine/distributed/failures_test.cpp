@@ -657,6 +657,25 @@ TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
+TEST_F(Distributed, AnSqliteFileThatReplacesAnotherIsReadByTheNextStatement) {
+  const std::string known = servers().connectString("lite");
+  const std::string path = known.substr(known.rfind('=') + 1);
+  for (const std::string mode : {"WAL", "DELETE"}) {
+    servers().execute("lite", {"PRAGMA journal_mode=" + mode, "DROP TABLE IF EXISTS t",
+                               "CREATE TABLE t (day INTEGER)", "INSERT INTO t VALUES (2)"});
+    std::filesystem::copy_file(path, path + ".next");
+    servers().execute("lite", {"UPDATE t SET day = 1"});
+    connect(servers().sections());
+    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("1"));
+    std::filesystem::rename(path + ".next", path);
+    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2")) << mode;
+    EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (3)"), 1);
+    connect(servers().sections());
+    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2", "3")) << mode;
+    connection.reset();  // Only the last one can change the mode.
+  }
+}
+
 // It would go on without the locks that keep others from changing the file under it.
 TEST_F(Distributed, AForkedProcessConnectsToSqliteAnew) {
   servers().execute("lite", {"PRAGMA journal_mode=WAL", "CREATE TABLE t (id INTEGER)"});
