@@ -53,6 +53,9 @@ class Tabulon(PyODBCConnector, DefaultDialect):
     statement_compiler = Statements
     supports_statement_cache = False  # the number behind TOP can't be a parameter
 
+    def is_disconnect(self, error, connection, cursor):
+        return error.args[0].startswith("08") or super().is_disconnect(error, connection, cursor)
+
     def has_table(self, connection, table_name, schema=None, **_):
         return bool(self.get_columns(connection, table_name, schema))
 

@@ -2,7 +2,11 @@
 
 import datetime
 import io
+import multiprocessing
 import os
+import pathlib
+import sqlite3
+import subprocess
 import sys
 import unittest
 
@@ -55,6 +59,33 @@ class Client(unittest.TestCase):
             session.delete(last.first())
             session.commit()
             self.assertEqual(found.count(), 3)
+
+    def test_a_lost_connection_is_replaced(self):
+        folder = pathlib.Path(os.environ["FOLDER"], "listed")
+        subprocess.run([os.environ["SOURCES"] + "/tools/make_data_source",
+                        os.environ["LIBRARIES"] + "/libodbcdriver.so", "listed", folder],
+                       check=True, stdout=subprocess.DEVNULL)
+        configuration = folder / "bremdm.ini"
+        configuration.write_text(configuration.read_text().replace("=LFCSV", "=LFDQP"))
+        (folder / "data/databases.ini").write_text(
+            f"[Database lite]\nConnect=Driver=libsqlite3odbc.so;Database={folder}/lite.db\n")
+        sqlite3.connect(folder / "lite.db").execute("CREATE TABLE t (a INTEGER)").connection.close()
+        engine = sqlalchemy.create_engine("tabulon://listed")
+
+        def count():
+            with engine.connect() as connection:
+                return connection.execute(sqlalchemy.text("SELECT COUNT(*) FROM t")).scalar()
+
+        def use_what_the_parent_has():
+            with self.assertRaisesRegex(sqlalchemy.exc.DBAPIError, "after the fork"):
+                count()
+            self.assertEqual(count(), 0)
+
+        self.assertEqual(count(), 0)
+        child = multiprocessing.get_context("fork").Process(target=use_what_the_parent_has)
+        child.start()
+        child.join()
+        self.assertEqual(child.exitcode, 0)
 
 
 report = io.StringIO()
