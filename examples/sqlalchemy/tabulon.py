@@ -5,16 +5,30 @@
     notes = sqlalchemy.create_engine("tabulon://notes")
     pandas.read_sql("SELECT * FROM answers", surveys).to_sql("copy", notes, index=False)
 
-It lacks OFFSET, ORDER BY in a subquery, `is_(True)`, `method="multi"`, and keys that the database makes. Of a
-table that is there already it knows only the columns' names. A rollback undoes nothing.
+It lacks OFFSET, ORDER BY in a subquery, `is_(True)`, `ilike` (`like` ignores case), a named `bindparam` outside of
+conditions, `method="multi"`, and keys that the database makes. Of a table that is there already it knows only the
+columns' names. A rollback undoes nothing.
 """
 
-from sqlalchemy import exc
+import datetime
+import decimal
+
+from sqlalchemy import exc, literal
 from sqlalchemy.connectors.pyodbc import PyODBCConnector
 from sqlalchemy.dialects import registry
 from sqlalchemy.engine.default import DefaultDialect
-from sqlalchemy.sql import compiler
+from sqlalchemy.sql import compiler, elements, operators
 from sqlalchemy.types import NULLTYPE
+
+# How a value is written that can't be a parameter, and what LIKE looks for, as it takes no expression.
+LITERALS = {str: "'{}'", int: "{:d}", float: "{}", decimal.Decimal: "{:f}", type(None): "NULL",
+            datetime.datetime: "{{ts '{}'}}", datetime.date: "{{d '{}'}}", datetime.time: "{{t '{}'}}"}
+PATTERNS = {operators.contains_op: (operators.like_op, "%{}%"),
+            operators.startswith_op: (operators.like_op, "{}%"),
+            operators.endswith_op: (operators.like_op, "%{}"),
+            operators.not_contains_op: (operators.not_like_op, "%{}%"),
+            operators.not_startswith_op: (operators.not_like_op, "{}%"),
+            operators.not_endswith_op: (operators.not_like_op, "%{}")}
 
 
 class Names(compiler.IdentifierPreparer):
@@ -38,12 +52,48 @@ class Statements(compiler.SQLCompiler):
         text = super().get_select_precolumns(select, **options)
         if select._limit_clause is None:
             return text
-        return f"{text}TOP {self.process(select._limit_clause, literal_binds=True)} "
+        return f"{text}TOP {self.process(select._limit_clause, literal_execute=True)} "
 
     def limit_clause(self, select, **_):
         if select._offset_clause is not None:
             raise exc.CompileError("There is no OFFSET.")
         return ""
+
+    # A select list, GROUP BY and ORDER BY take no parameters, so constants are written out there. What a named one will
+    # hold isn't known yet.
+
+    def group_by_clause(self, select, **options):
+        return super().group_by_clause(select, **dict(options, literal_execute=True))
+
+    def order_by_clause(self, select, **options):
+        return super().order_by_clause(select, **dict(options, literal_execute=True))
+
+    def visit_bindparam(self, bindparam, within_columns_clause=False, literal_execute=False, **options):
+        if bindparam.unique and (within_columns_clause or literal_execute):
+            options["literal_binds"] = True
+        return super().visit_bindparam(bindparam, **options)
+
+    def visit_label(self, label, within_columns_clause=False, **options):
+        if within_columns_clause:  # a label within this one isn't told so
+            options["literal_execute"] = True
+        return super().visit_label(label, within_columns_clause=within_columns_clause, **options)
+
+    def render_literal_value(self, value, type_):
+        convert = type_.dialect_impl(self.dialect).bind_processor(self.dialect)
+        value = convert(value) if convert else value
+        for kind in type(value).__mro__:
+            if kind in LITERALS:
+                return LITERALS[kind].format(value.replace("'", "''") if kind is str else value)
+        raise exc.CompileError(f"There is no literal for {value!r}.")
+
+    def visit_binary(self, binary, **options):
+        constant = binary.right
+        if (binary.operator in PATTERNS and isinstance(constant, elements.BindParameter)
+                and constant.unique and constant.value is not None):
+            binary = binary._clone()
+            binary.operator, pattern = PATTERNS[binary.operator]
+            binary.right = literal(pattern.format(constant.value), constant.type)
+        return super().visit_binary(binary, **options)
 
 
 class Tabulon(PyODBCConnector, DefaultDialect):
@@ -51,7 +101,7 @@ class Tabulon(PyODBCConnector, DefaultDialect):
     preparer = Names
     type_compiler = Types
     statement_compiler = Statements
-    supports_statement_cache = False  # the number behind TOP can't be a parameter
+    supports_statement_cache = False  # the text holds constants
 
     def is_disconnect(self, error, connection, cursor):
         return error.args[0].startswith("08") or super().is_disconnect(error, connection, cursor)

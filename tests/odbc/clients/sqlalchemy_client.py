@@ -1,6 +1,7 @@
 """The example of a dialect for SQLAlchemy, with pandas and with SQLAlchemy's own classes."""
 
 import datetime
+import decimal
 import io
 import multiprocessing
 import os
@@ -12,7 +13,7 @@ import unittest
 
 import pandas
 import sqlalchemy
-from sqlalchemy import orm
+from sqlalchemy import case, func, literal, orm, select
 
 sys.path.append(os.environ["SOURCES"] + "/examples/sqlalchemy")
 import tabulon
@@ -25,6 +26,26 @@ FRAME = pandas.DataFrame({
     "seen": pandas.to_datetime(["2024-02-29 13:05:09.250", None, "1970-01-01 00:00:00.000"]),
     "born": [datetime.date(1980, 2, 29), None, datetime.date(1899, 12, 31)],
     "ok": [True, False, True]})
+STAFF = sqlalchemy.table("staff", sqlalchemy.column("id", sqlalchemy.Integer),
+                         sqlalchemy.column("name", sqlalchemy.String),
+                         sqlalchemy.column("pay", sqlalchemy.Float))
+ID, NAME, PAY = STAFF.c
+# Each statement with several constants, and what it finds: no text may serve for another value.
+CONSTANTS = [
+    (lambda x: select(ID * x).where(ID * x > 2).order_by(ID * x), {2: [4], 3: [3, 6], -1: []}),
+    (lambda x: select(ID).order_by(ID * x), {1: [1, 2], -1: [2, 1]}),
+    (lambda x: select((ID * x).label("twice") + x).where(ID == 1), {2: [4], 3: [6]}),
+    (lambda x: select(NAME + x).where(ID == 1), {"'?--": ["O'Hara'?--"], "' + name": ["O'Hara' + name"]}),
+    (lambda x: select(case((NAME.contains(x), "yes"), else_="no")).order_by(ID),
+     {"'h": ["yes", "no"], "n": ["no", "yes"]}),
+    (lambda x: select(func.left(NAME, x)).group_by(func.left(NAME, x)), {1: ["5", "O"], 2: ["50", "O'"]}),
+    (lambda x: select(ID).where(NAME.contains(x, autoescape=True)), {"'h": [1], "%": [2], "_": []}),
+    (lambda x: select(ID).where(NAME.startswith(x)), {"o": [1], "5": [2], "h": []}),
+    (lambda x: select(ID).where(~NAME.endswith(x)), {"A": [2], "n": [1]}),
+    (lambda x: select(literal(x)).select_from(STAFF).where(ID == 1),
+     {x: [x] for x in (None, True, 1e-5, decimal.Decimal("-1.5"), datetime.date(99, 1, 2), datetime.time(1, 2, 3),
+                       datetime.datetime(2024, 2, 29, 13, 5, 9, 250000))}),
+]
 
 
 class Person(orm.declarative_base()):
@@ -59,6 +80,17 @@ class Client(unittest.TestCase):
             session.delete(last.first())
             session.commit()
             self.assertEqual(found.count(), 3)
+
+    def test_constants_are_taken_everywhere(self):
+        frame = pandas.DataFrame({"id": [1, 2], "name": ["O'Hara", "50% Ann"], "pay": [1.5, 2.5]})
+        frame.to_sql("staff", ENGINE, index=False)
+        with ENGINE.connect() as connection:
+            for number, (statement, results) in enumerate(CONSTANTS):
+                for constant, rows in results.items():
+                    with self.subTest(statement=number, constant=constant):
+                        self.assertEqual(connection.execute(statement(constant)).scalars().all(), rows)
+            with self.assertRaisesRegex(sqlalchemy.exc.DBAPIError, "can't be converted"):
+                connection.execute(select(PAY * literal("0, name", sqlalchemy.Float)))
 
     def test_a_lost_connection_is_replaced(self):
         folder = pathlib.Path(os.environ["FOLDER"], "listed")
