@@ -299,6 +299,13 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
          replaceText(source, "new");
          source.CopyDictionary(before);
        }},
+      {0,
+       [&](auto& source) {
+         DataFreeDataSource list;
+         list.CopyDictionary(lastYears);
+         replaceText(list, "text");
+         source.CopyDictionary(list);
+       }},
       {1209, [](auto& source) { source.GetVariable(1) = DORV_Variable(0); }},
       {1209,
        [&](auto& source) {
@@ -313,13 +320,6 @@ TEST(DataSource, MayDescribeAVariableAnewButShowsNoNewOneItsValues) {
        [&](auto& source) {
          replaceText(source, "text");
          source.CopyDictionary(lastYears);
-       }},
-      {1209,
-       [&](auto& source) {
-         DataFreeDataSource list;
-         list.CopyDictionary(lastYears);
-         replaceText(list, "text");
-         source.CopyDictionary(list);
        }},
       {1209,
        [&](auto& source) {

@@ -121,7 +121,8 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
              "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
   pData->fDictionary.insert(static_cast<int>(index), var);
   DORV_Variable& stored = pData->fDictionary[static_cast<int>(index)];
-  pData->removed.drop(stored.GetID());
+  pData->removed.drop(static_cast<int>(index), stored.GetID(),
+                      pData->fDictionary.casePlaces().empty());
   pData->noteChange();
   return stored;
 }
@@ -138,9 +139,8 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   if (last < 0 || first == last + 1) return;
   REQUIRE(0 <= first && first <= last);
   for (int index = first; index <= last; ++index)
-    pData->removed.add(GetVariable(index), pData->fDictionary.knownIdentity(index));
+    pData->removed.add(index, GetVariable(index).GetID(), pData->fDictionary.knownIdentity(index));
   pData->fDictionary.erase(first, last + 1);
-  if (ColumnCount() == 0) pData->removed.dropNames();
   pData->dropBrokenSplit();
   pData->noteChange();
 }

@@ -22,34 +22,21 @@ void setHash(PositionIndex& index, int position, std::uint32_t hash) {
 
 }  // namespace
 
-RemovedVariables::Form RemovedVariables::formOf(std::string_view name, int type) {
-  return {std::string(UpperCaseName(name).text()), type};
+void RemovedVariables::add(int position, LocallyUniqueID id, LocallyUniqueID knownIdentity) {
+  removed_[id] = removed_[knownIdentity] = {position, knownIdentity};
 }
 
-void RemovedVariables::add(const DORV_Variable& variable, LocallyUniqueID knownIdentity) {
-  const Form form = formOf(variable.GetName(), variable.GetType());
-  for (LocallyUniqueID id : {variable.GetID(), knownIdentity})
-    if (forms_.try_emplace(id, form).second) ++count_[form];
-}
-
-void RemovedVariables::drop(LocallyUniqueID id) {
-  const auto removed = forms_.find(id);
-  if (removed == forms_.end()) return;
-  if (const auto known = count_.find(removed->second);
-      known != count_.end() && --known->second == 0)
-    count_.erase(known);
-  forms_.erase(removed);
+void RemovedVariables::drop(int position, LocallyUniqueID id, bool canMove) {
+  const auto removed = removed_.find(id);
+  if (removed == removed_.end()) return;
+  if (canMove && position != removed->second.position)
+    removed_.erase(LocallyUniqueID(removed->second.knownIdentity));
+  removed_.erase(id);
 }
 
 void RemovedVariables::add(const RemovedVariables& others, const VariableTable& present) {
-  for (const auto& [id, form] : others.forms_)
-    if (present.find(id) < 0 && forms_.try_emplace(id, form).second && others.count_.contains(form))
-      ++count_[form];
-}
-
-bool RemovedVariables::has(const CasePlace& place) const {
-  return std::ranges::any_of(place.identities, [&](auto id) { return forms_.contains(id); }) ||
-         (!count_.empty() && count_.contains(formOf(place.name, place.type)));
+  for (const auto& [id, removed] : others.removed_)
+    if (present.find(id) < 0) removed_.try_emplace(id, removed);
 }
 
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
@@ -170,14 +157,14 @@ bool VariableTable::isKnown(int position) const {
 void VariableTable::continueFrom(const VariableTable& before, const RemovedVariables& removed) {
   if (before.casePlaces_.empty()) return setPlaces(places(), false);
   setPlaces(before.casePlaces_, before.hasCases_);
+  version_ = ++lastVersion;
   const bool areAllRight = misplaced(casePlaces_, removed) < 0;
   for (int position = 0; position < size(); ++position) {
     Stored& variable = variables_[position];
     if (placeOf(variable) < 0) {
       const int same = before.find(variable.fpImpl->my_.upperCaseName, 0);
       const LocallyUniqueID id = same < 0 ? LocallyUniqueID() : before.knownIdentity(same);
-      if (same >= 0 && before.isKnown(same) && find(id) < 0 &&
-          !removed.has({{id}, 0, variable.GetType(), variable.GetName()}) &&
+      if (same >= 0 && before.isKnown(same) && find(id) < 0 && !removed.has(id) &&
           (before[same].GetType() == 0) == (variable.GetType() == 0))
         variable.knownIdentity = id;
       else if (areAllRight && position < std::ssize(casePlaces_))
@@ -212,7 +199,7 @@ int VariableTable::misplaced(std::span<const CasePlace> places,
   const auto isRemoved = [&](const CasePlace& place) { return removed.has(place); };
   const bool hasNone = !sharesAnyOf(places);
   // Who removes all variables, and makes them again, describes the same cases anew.
-  const bool isAnew = hasNone && std::ranges::all_of(places, isRemoved);
+  const bool isAnew = hasNone && places.size() > 1 && std::ranges::all_of(places, isRemoved);
   for (int position = 0; position < std::ssize(places); ++position) {
     const CasePlace& there = places[position];
     const Stored* const here = position < size() ? &variables_[position] : nullptr;

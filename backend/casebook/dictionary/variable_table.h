@@ -46,24 +46,27 @@ struct CasePlace {
   }
 };
 
-// What DeleteVariables has taken from a source. Who deletes a variable and makes one like it wants
-// it to be empty: it doesn't get the values from any case.
+// What DeleteVariables has taken from a source. What is made in the place of one doesn't get its
+// values, whatever description it has.
 class RemovedVariables {
  public:
-  void add(const DORV_Variable& variable, LocallyUniqueID knownIdentity);
-  // For one that is back.
-  void drop(LocallyUniqueID id);
+  void add(int position, LocallyUniqueID id, LocallyUniqueID knownIdentity);
+  // For a variable that has come. Where it was, it may be a new one with the description that the
+  // removed one had got. Elsewhere that one was moved, if no cases keep it from that.
+  void drop(int position, LocallyUniqueID id, bool canMove);
+  // Those of another source that aren't in this table.
   void add(const RemovedVariables& others, const class VariableTable& present);
-  // The source has none any more, so whatever comes describes its cases anew.
-  void dropNames() { count_.clear(); }
-  bool has(const CasePlace& place) const;
+  bool has(LocallyUniqueID id) const { return removed_.contains(id); }
+  bool has(const CasePlace& place) const {
+    return std::ranges::any_of(place.identities, [&](auto id) { return removed_.contains(id); });
+  }
 
  private:
-  using Form = std::pair<std::string, int>;  // upper-case name and type
-  static Form formOf(std::string_view name, int type);
-
-  std::map<LocallyUniqueID, Form> forms_;
-  std::map<Form, int> count_;
+  struct Removed {
+    int position;
+    LocallyUniqueID knownIdentity;
+  };
+  std::map<LocallyUniqueID, Removed> removed_;
 };
 
 // Positions are the caller's to check.
