@@ -41,10 +41,13 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
           "SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ... WHERE id = 7) WHERE id = 7.",
           column->name, refused->column->name, column->name,
           isInteger(refused->value->resultType.code) ? "INTEGER" : "DOUBLE");
-  // SQLite takes the first of several rows.
   SqlStmtNode* const query = findsRows ? refused->value->query() : nullptr;
-  if (query && !target.dialect().refusesSecondRow &&
-      std::ranges::all_of(query->tables, [&](auto* table) { return target.holds(*table); })) {
+  const bool isOwn = query && std::ranges::all_of(
+                                  query->tables, [&](auto* table) { return target.holds(*table); });
+  if (query && !isOwn)
+    hint = " Copy the other database's rows into a table of this one first, by INSERT ... SELECT.";
+  // SQLite takes the first of several rows.
+  if (isOwn && !target.dialect().refusesSecondRow) {
     const SqlColNode* const given = query->selectList.front()->column();
     const bool isLoose = given && takesAnything(*given) && isText(given->type.code);
     hint = isLoose || hasSetFunction(&query->selectList)

@@ -45,6 +45,8 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
   EXPECT_THAT(errorOf("UPDATE lite.t SET p = (SELECT q FROM lite.t o WHERE o.id = t.id)"),
               HasSubstr("let it select MAX"));
+  EXPECT_THAT(errorOf("UPDATE lite.t SET p = (SELECT MAX(q) FROM pg.t o WHERE o.id = t.id)"),
+              HasSubstr("by INSERT ... SELECT"));
   // Of a column without a type, MAX stays here.
   servers().execute("lite", {"CREATE TABLE v (id INTEGER, x)", "INSERT INTO v VALUES (1, 'a')"});
   EXPECT_THAT(errorOf("UPDATE v SET x = (SELECT MAX(o.x) FROM v o WHERE o.id = v.id)"),
