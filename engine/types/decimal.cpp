@@ -236,8 +236,14 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
 Value plainDecimal(const Value& value, Arena& arena) {
   if (value.isNull()) return value;
   if (value.text().find_first_of("eE") == std::string_view::npos) {
-    const std::string_view text = platform::trim(value.text());
-    return text.size() == value.text().size() ? value : copyText(text, value.type, arena);
+    std::string_view digits = platform::trim(value.text());
+    const std::string_view sign = digits.starts_with('-') ? "-" : "";
+    digits.remove_prefix(digits.starts_with('-') || digits.starts_with('+'));
+    while (digits.size() > 1 && digits[0] == '0' && platform::isDigit(digits[1]))
+      digits.remove_prefix(1);
+    return sign.size() + digits.size() == value.text().size()
+               ? value
+               : copyText(std::string(sign).append(digits), value.type, arena);
   }
   const DecimalDigits digits(value.text());
   const int64_t places = std::ssize(digits.head) + std::ssize(digits.tail) - digits.magnitude;

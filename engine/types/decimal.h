@@ -82,8 +82,8 @@ int deccmp(std::string_view a, std::string_view b);
 // Cuts a decimal text to `scale` places, or pads it with zeros up to 38 digits.
 Value convertNumericText(Value value, int scale, Arena& arena);
 
-// A decimal without blanks around it and without an exponent, of which a provider needn't know. One
-// whose zeros have no room keeps its exponent.
+// A decimal without blanks around it, zeros before it and an exponent, of which a provider needn't
+// know. One whose zeros have no room keeps its exponent.
 Value plainDecimal(const Value& value, Arena& arena);
 
 // Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0. The
