@@ -415,6 +415,17 @@ TEST(DataSource, TakesCasesOfAnotherOriginOnlyIfEverythingAgrees) {
   numbers.AddCase(DORV_Case(numbersView));
 }
 
+TEST(DataSource, TakesNoCaseThatWasKeptWhileItsVariablesMoved) {
+  Store survey({{"id", 0}, {"age", 0}, {"income", 0}}, {{"1", "40", "2500"}});
+  const Cases cases(survey.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  const DORV_Case kept = cases->GetCase();
+  survey.GetVariable(1).SetName("years");
+  TempFileDataStore(&survey).AddCase(kept);
+  survey.DeleteVariables(1, 1);
+  EXPECT_EQ(errorOf([&] { TempFileDataStore(&survey).AddCase(kept); }), 1209);
+}
+
 TEST(DataSource, AViewNoticesThatItsParentsVariablesHaveMoved) {
   Store parent({{"a", 0}, {"b", 0}});
   const unsigned second = 1;

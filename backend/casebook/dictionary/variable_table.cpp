@@ -110,11 +110,21 @@ std::vector<CasePlace> VariableTable::places() const {
   places.reserve(size());
   for (int position = 0; position < size(); ++position) {
     const Stored& variable = variables_[position];
-    CasePlace& place = places.emplace_back(CasePlace{
-        {variable.knownIdentity}, firstCell(position + 1), variable.GetType(), variable.GetName()});
-    place.become(variable.GetID());
+    // With another's description it isn't known as what it was.
+    const LocallyUniqueID first = isKnown(position) ? variable.knownIdentity : variable.GetID();
+    places
+        .emplace_back(
+            CasePlace{{first}, firstCell(position + 1), variable.GetType(), variable.GetName()})
+        .become(variable.GetID());
   }
   return places;
+}
+
+void VariableTable::followPlaces(bool hasCases) {
+  std::vector<CasePlace> present = places();
+  for (int position = 0; position < size(); ++position)
+    variables_[position].knownIdentity = present[position].identities.front();
+  setPlaces(std::move(present), hasCases);
 }
 
 void VariableTable::setPlaces(std::vector<CasePlace> places, bool areOfCases) {

@@ -90,7 +90,7 @@ class VariableTable {
   // From now on the table follows what becomes of its variables: the source has such cases, or may
   // be filled from one that has. A place goes with its variable. It has the name that this got
   // last, and also the identity that came with another description of that name.
-  void followPlaces(bool hasCases) { setPlaces(places(), hasCases); }
+  void followPlaces(bool hasCases);
   // The same for a table that is put in place of another. Its variables are those of the same name.
   void continueFrom(const VariableTable& before, const RemovedVariables& removed);
   // These places of another table, with what has become of their variables in this one.

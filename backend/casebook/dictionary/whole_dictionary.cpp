@@ -2,6 +2,7 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "backend/casebook/dictionary/data_source_record.h"
@@ -67,11 +68,12 @@ const DORV_DataSource* WholeDictionary::parentOf(const DORV_DataSource& source) 
   return parent;
 }
 
-void WholeDictionary::checkEachCase(DORV_DataSource& source) {
+void WholeDictionary::checkEachCase(const DORV_DataSource& source) {
   const std::uint64_t version = source.pData->fDictionary.version();
-  if (source.pData->caseVersion == version) return;
+  const std::atomic_ref known(source.pData->caseVersion);  // Threads may read from one source.
+  if (known == version) return;
   checkCases(source);
-  source.pData->caseVersion = version;
+  known = version;
 }
 
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
@@ -88,6 +90,7 @@ void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataS
 }
 
 void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other) {
+  if (&other != &source) checkEachCase(other);
   DORV_DataSource::DictionaryRecord& data = *source.pData;
   const std::uint64_t version = data.fDictionary.version(),
                       otherVersion = other.pData->fDictionary.version();
