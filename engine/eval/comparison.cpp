@@ -32,10 +32,13 @@ XoType combined(XoType a, XoType b) {
   return type;
 }
 
-// What is computed from it has the type of each execution's value.
-bool hasMarker(const SqlValExp& e) {
-  return std::ranges::any_of(nodesOf<SqlValNode>(const_cast<SqlValExp*>(&e)),
-                             [](auto* node) { return node->type == SqlValType::kParam; });
+// Not if it is computed from a marker, which has the type of each execution's value, from a NULL or
+// from a text, about which others say more.
+bool isSurelyNumber(const SqlValExp& e) {
+  return std::ranges::none_of(nodesOf<SqlValNode>(const_cast<SqlValExp*>(&e)), [](auto* node) {
+    return node->type == SqlValType::kParam || node->type == SqlValType::kNull ||
+           (node->type == SqlValType::kLiteral && isText(node->value.type));
+  });
 }
 
 // Of an unquoted 2025-01-31, which is 1993, no row would be before, after or at that day.
@@ -43,7 +46,7 @@ void requireNoNumberBesideDate(const SqlValExp& left, const SqlValExp& right) {
   const XoType types[] = {typeOf(left), typeOf(right)};
   for (const int date : {0, 1}) {
     if (!isDateTime(types[date]) || !isNumber(types[1 - date])) continue;
-    if (hasMarker(left) || hasMarker(right)) return;
+    if (!isSurelyNumber(left) || !isSurelyNumber(right)) return;
     addErrorWithState("22007", formatted("A %s can't be compared with a number. Write dates and "
                                          "times in quotes: '2025-01-31'.",
                                          getSqlTypeName(types[date])));

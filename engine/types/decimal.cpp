@@ -241,9 +241,10 @@ Value plainDecimal(const Value& value, Arena& arena) {
     digits.remove_prefix(digits.starts_with('-') || digits.starts_with('+'));
     while (digits.size() > 1 && digits[0] == '0' && platform::isDigit(digits[1]))
       digits.remove_prefix(1);
-    return sign.size() + digits.size() == value.text().size()
+    const std::string_view zero = digits.starts_with('.') ? "0" : "";
+    return zero.empty() && sign.size() + digits.size() == value.text().size()
                ? value
-               : copyText(std::string(sign).append(digits), value.type, arena);
+               : copyText(std::string(sign).append(zero).append(digits), value.type, arena);
   }
   const DecimalDigits digits(value.text());
   const int64_t places = std::ssize(digits.head) + std::ssize(digits.tail) - digits.magnitude;

@@ -26,7 +26,10 @@ std::vector<Candidate> tablesNamed(const Scope& innermost, const SqlTableNode& q
       }
     }
   }
-  if (visible.empty() && hidden.size() > 1) {
+  // Further out than the query around this one, none can be meant.
+  const Scope* const outer = innermost.mayUseOuter ? innermost.outer : nullptr;
+  const auto isInReach = [&](Candidate c) { return c.scope == &innermost || c.scope == outer; };
+  if (visible.empty() && std::ranges::count_if(hidden, isInReach) > 1) {
     addErrorWithState("42000",
                       formatted("%ls can be the table %ls or %ls. Write the one that is meant.",
                                 qualifier.name, hidden[0].table->alias, hidden[1].table->alias));

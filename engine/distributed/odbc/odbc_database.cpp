@@ -1,5 +1,7 @@
 #include "engine/distributed/odbc/odbc_database.h"
 
+#include <set>
+
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/odbc/odbc_catalog.h"
 #include "engine/distributed/odbc/odbc_changes.h"
@@ -66,7 +68,9 @@ class OdbcDatabase final : public DamDbIpInterface {
     return catalog().typesOfColumns(owner, table);
   }
   bool hasOtherTypes(Name table, const Uses& uses) override {
-    return catalog().hasOtherTypes(table, uses);
+    const bool hasOther = catalog().hasOtherTypes(table, uses);
+    // What is known of a replaced file's table is kept for a while.
+    return (isReopened_ && link_->known.insert(table).second) || hasOther;
   }
   bool hasOddValues(Name table, Name column, XoType type) override {
     return catalog().hasOddValues(table, column, type);
@@ -90,6 +94,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     OdbcSession session;
     OdbcChanges changes{session};  // ends before the session, and so does its transaction
     OdbcCatalog catalog{session};
+    std::set<std::u16string> known;  // tables, after it was opened anew
   };
 
   // To the SQLite file that is there now. The old one must be closed before: SQLite then deletes
@@ -106,6 +111,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     link_->session.dialect = dialect;
     link_->session.connect(information_);
     isLost_ = false;
+    isReopened_ = true;
     return *link_;
   }
 
@@ -118,7 +124,7 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   std::shared_ptr<Link> link_;
   ConnectionInformation information_;  // of an SQLite file
-  bool isLost_ = false;
+  bool isLost_ = false, isReopened_ = false;
 };
 
 }  // namespace

@@ -136,6 +136,17 @@ void OdbcSession::findFile() {
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
+bool OdbcSession::isOutdated() const {
+  if (!file_ || process_ != getpid() || !file_->isReplaced()) return false;
+  if (!file_->hasLeftLog()) return true;
+  addErrorWithState("HY000",
+                    formatted("Database %ls: another file has replaced %s, but the old one's log "
+                              "is still there, and would be written into the new one. Delete "
+                              "%s-wal before anybody opens that.",
+                              database, file_->path(), file_->path()));
+  throw Failure{};
+}
+
 void OdbcSession::requireOwnProcess() const {
   if (!dialect->isInProcess || process_ == getpid()) return;
   addErrorWithState("08S01",

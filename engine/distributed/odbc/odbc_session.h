@@ -48,8 +48,9 @@ struct OdbcSession {
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
-  // Whether it is connected to an SQLite file that another has replaced.
-  bool isOutdated() const { return file_ && process_ == getpid() && file_->isReplaced(); }
+  // Whether it is connected to an SQLite file that another has replaced. Fails if that must not be
+  // opened yet.
+  bool isOutdated() const;
   // Fails if that statement is to stop.
   void checkAsker() const;
 

@@ -672,8 +672,13 @@ TEST_F(Distributed, AnSqliteFileThatReplacesAnotherIsReadByTheNextStatement) {
     std::filesystem::rename(path + ".next", path);
     EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2")) << mode;
     EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (3)"), 1);
+    // The log of what it has written would go into the next file.
+    std::filesystem::copy_file(path, path + ".next");
+    std::filesystem::rename(path + ".next", path);
+    EXPECT_THAT(errorOf("SELECT day FROM lite.t"), HasSubstr(mode == "WAL" ? "Delete" : ""));
+    std::filesystem::remove(path + "-wal");
     connect(servers().sections());
-    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2", "3")) << mode;
+    EXPECT_THAT(rows("SELECT day FROM lite.t").size(), mode == "WAL" ? 1 : 2) << mode;
     connection.reset();  // Only the last one can change the mode.
   }
 }
