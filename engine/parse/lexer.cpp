@@ -66,6 +66,7 @@ static bool isForeign(std::u16string_view word, int successor) {
     int successor;
   };
   constexpr Foreign kForeign[] = {
+      {u"BOOLEAN", 0},
       {u"DATE", TOKEN_STRING_LITERAL},
       {u"DATETIME", 0},
       {u"EXTRACT", '('},
@@ -75,6 +76,8 @@ static bool isForeign(std::u16string_view word, int successor) {
       {u"LIMIT", 0},
       {u"LIMIT", TOKEN_INTEGER_LITERAL},
       {u"LIMIT", '?'},
+      {u"NVARCHAR", 0},
+      {u"TEXT", 0},
   };
   return std::ranges::any_of(kForeign, [&](const Foreign& each) {
     return each.successor == successor && platform::equalsIgnoreCase(each.word, word);

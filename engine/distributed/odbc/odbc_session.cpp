@@ -69,6 +69,7 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 // it: in another schema, or with the application's settings. So the text says whose it is, in a
 // word that drivers know or pass over.
 void OdbcSession::logOn(const std::string& givenString, size_t use) const {
+  if (dialect->isInProcess) use += SqliteFile::markIn(givenString);
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema) + use) +
       givenString;

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <optional>
 
+#include "platform/text.h"
+
 namespace engine {
 
 // Connections may end later than whatever is destroyed as the program exits, so the list has
@@ -44,6 +46,17 @@ const int watchesForks =
 }  // namespace
 
 constinit SqliteFile::Open* SqliteFile::first_ = nullptr;
+
+size_t SqliteFile::markIn(const std::string& connectString) {
+  constexpr std::string_view kKeyword = "database=";
+  const size_t found = platform::toLower(connectString).find(kKeyword);
+  if (found == std::string::npos) return 0;
+  const size_t start = found + kKeyword.size();
+  const std::string value = connectString.substr(
+      start, std::min(connectString.find(';', start), std::string::npos) - start);
+  const auto identity = identityOf(std::string(platform::trim(std::string_view(value), "{} ")));
+  return identity ? identity->first * 31 + identity->second : 0;
+}
 
 SqliteFile::SqliteFile(const std::string& path) : path_(path) {
   const Identity identity = identityOf(path).value_or(Identity());

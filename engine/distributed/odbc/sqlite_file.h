@@ -13,6 +13,9 @@ namespace engine {
 class SqliteFile {
  public:
   explicit SqliteFile(const std::string& path);
+  // A number that differs for the file that a connect string names and one that replaces it. 0 if
+  // it names none.
+  static size_t markIn(const std::string& connectString);
   SqliteFile(const SqliteFile&) = delete;
   ~SqliteFile();
 
