@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "engine/base/strings.h"
+#include "engine/tree/copy.h"
 #include "engine/tree/print.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
@@ -278,6 +279,21 @@ void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& me
   }
 }
 
+// The select item that is written like the key, whose names are then the tables'. In the key alone
+// they would be the result's, as that of YEAR(day) AS day.
+const SqlValExp* selectItemLike(Validation& v, const Scope& scope, const SqlValExp& key) {
+  SqlValExp* const copy = copyTree(v.tree, &key);
+  const auto isRenamed = [&](const SqlColNode* column) {
+    const SqlValExp* const item = selectItemNamed(scope.stmt, *column);
+    return item && !item->column();
+  };
+  if (copy->setFunctions || !std::ranges::any_of(nodesOf<SqlColNode>(copy), isRenamed) ||
+      !succeedsQuietly([&] { validateExpression(v, scope, *copy, Place::kSelectList); }))
+    return nullptr;
+  return scope.stmt.selectList.find(
+      [&](SqlValExp* item) { return matchValueExpression(*copy, *item); });
+}
+
 // The select item that an ORDER BY item numbers, names or equals; else null, and it is validated.
 const SqlValExp* selectItemOf(Validation& v, const Scope& scope, SqlValExp& key) {
   const SqlValExpList& items = scope.stmt.selectList;
@@ -291,6 +307,7 @@ const SqlValExp* selectItemOf(Validation& v, const Scope& scope, SqlValExp& key)
     const SqlValExp* named = key.column() ? selectItemNamed(scope.stmt, *key.column()) : nullptr;
     if (named) return named;
   }
+  if (const SqlValExp* like = selectItemLike(v, scope, key)) return like;
   validateExpression(v, scope, key, Place::kOrderBy);
   return items.find([&](SqlValExp* item) { return matchValueExpression(key, *item); });
 }
