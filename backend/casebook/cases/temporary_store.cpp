@@ -216,6 +216,7 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
       inner_.reset(parent->MakeIterator(area_));
       SetParent(inner_.get());
       store.rows_->beginPass();
+      WholeDictionary::fixCases(store);
     }
   }
 
@@ -273,7 +274,7 @@ TempFileDataStore::TempFileDataStore(const DORV_DataSource* parent)
 TempFileDataStore::~TempFileDataStore() = default;
 
 void TempFileDataStore::AddRow(const OBS* row) {
-  if (rows_->count() == 0)
+  if (rows_->count() == 0 && !rows_->isInPass())
     WholeDictionary::fixCases(*this);
   else
     WholeDictionary::checkEachCase(*this);

@@ -415,6 +415,17 @@ TEST(DataSource, TakesCasesOfAnotherOriginOnlyIfEverythingAgrees) {
   numbers.AddCase(DORV_Case(numbersView));
 }
 
+TEST(DataSource, IsNotFilledByAPassThatBeganWithOtherVariables) {
+  const Store survey({{"id", 0}, {"age", 0}, {"income", 0}}, {{"1", "40", "2500"}});
+  TempFileDataStore result(&survey);
+  const std::unique_ptr<ProcedureDataStorage> pass(result.MakeIterator(0, nullptr));
+  const DORV_Variable age = result.GetVariable(1);
+  result.DeleteVariables(1, 1);
+  result.MakeVariable(age);
+  ASSERT_TRUE(pass->NextCase());
+  EXPECT_EQ(errorOf([&] { pass->UpdateCase(); }), 1209);
+}
+
 TEST(DataSource, TakesNoCaseThatWasKeptWhileItsVariablesMoved) {
   Store survey({{"id", 0}, {"age", 0}, {"income", 0}}, {{"1", "40", "2500"}});
   const Cases cases(survey.MakeIterator(nullptr));

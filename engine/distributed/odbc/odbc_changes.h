@@ -26,7 +26,6 @@ class OdbcChanges {
   // Before a change or a procedure. Where PostgreSQL's driver reads from cursors, it may have a
   // transaction open, whose ROLLBACK would undo what a procedure changes.
   void endTransactionOfCursors(DamStmt& owner);
-  bool isInTransaction() const { return inTransaction_; }
 
  private:
   void execute(DamStmt& owner, const std::string& text);

@@ -137,18 +137,14 @@ void OdbcSession::findFile() {
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
-bool OdbcSession::isOutdated() const {
-  if (!file_ || process_ != getpid() || !file_->isReplaced()) return false;
-  if (!file_->hasLeftLog()) return true;
-  addErrorWithState("HY000",
-                    formatted("Database %ls: another file has replaced %s, but the old one's log "
-                              "is still there, and would be written into the new one. Delete "
-                              "%s-wal before anybody opens that.",
-                              database, file_->path(), file_->path()));
-  throw Failure{};
-}
-
 void OdbcSession::requireOwnProcess() const {
+  // Opening the new one here could write into it what others are just changing in the old one.
+  if (file_ && file_->isReplaced()) {
+    addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
+                                         "open. Connect anew.",
+                                         database));
+    throw Failure{};
+  }
   if (!dialect->isInProcess || process_ == getpid()) return;
   addErrorWithState("08S01",
                     formatted("Database %ls: this process was forked after its connection was "

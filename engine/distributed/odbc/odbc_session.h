@@ -44,13 +44,10 @@ struct OdbcSession {
   // show a column's default.
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
   // Fails in a forked child if the connection has lost its locks there. One to a server may go on
-  // in a daemon.
+  // in a daemon. Fails also if another file has replaced an SQLite one.
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
-  // Whether it is connected to an SQLite file that another has replaced. Fails if that must not be
-  // opened yet.
-  bool isOutdated() const;
   // Fails if that statement is to stop.
   void checkAsker() const;
 

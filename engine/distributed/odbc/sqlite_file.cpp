@@ -30,14 +30,6 @@ std::optional<Identity> identityOf(const std::string& path) {
   return Identity(status.st_dev, status.st_ino);
 }
 
-// Without /proc nobody can tell.
-bool isOpenHere(Identity identity) {
-  std::error_code error;
-  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd", error))
-    if (identityOf(file.path()) == identity) return true;
-  return bool(error);
-}
-
 constinit std::mutex openFilesMutex;
 const int watchesForks =
     pthread_atfork([] { openFilesMutex.lock(); }, [] { openFilesMutex.unlock(); },
@@ -85,14 +77,12 @@ bool SqliteFile::isReplaced() const {
   return present && *present != open_->identity;
 }
 
-bool SqliteFile::isReallyOpen() const { return isOpenHere(open_->identity); }
-
-bool SqliteFile::hasLeftLog() const {
-  const std::string log = path_ + "-wal";
+// Without /proc nobody can tell.
+bool SqliteFile::isReallyOpen() const {
   std::error_code error;
-  const auto size = std::filesystem::file_size(log, error);
-  const std::optional<Identity> identity = identityOf(log);
-  return !error && size > 0 && identity && isOpenHere(*identity);
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd", error))
+    if (identityOf(file.path()) == open_->identity) return true;
+  return bool(error);
 }
 
 }  // namespace engine

@@ -26,10 +26,6 @@ class SqliteFile {
   // Whether this process has the file of that name open. It may have one that was replaced before,
   // if unixODBC has pooled the connection.
   bool isReallyOpen() const;
-  // Whether its log is still there, as in WAL mode after a change. Whoever opens the file that has
-  // replaced it writes that into the new one.
-  bool hasLeftLog() const;
-  const std::string& path() const { return path_; }
 
  private:
   struct Open;

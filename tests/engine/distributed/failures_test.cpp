@@ -659,28 +659,19 @@ TEST_F(Distributed, AnSqliteFileMayHaveAnyName) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-TEST_F(Distributed, AnSqliteFileThatReplacesAnotherIsReadByTheNextStatement) {
+TEST_F(Distributed, AnSqliteFileThatReplacesAnotherWantsANewConnection) {
   const std::string known = servers().connectString("lite");
   const std::string path = known.substr(known.rfind('=') + 1);
-  for (const std::string mode : {"WAL", "DELETE"}) {
-    servers().execute("lite", {"PRAGMA journal_mode=" + mode, "DROP TABLE IF EXISTS t",
-                               "CREATE TABLE t (day INTEGER)", "INSERT INTO t VALUES (2)"});
-    std::filesystem::copy_file(path, path + ".next");
-    servers().execute("lite", {"UPDATE t SET day = 1"});
-    connect(servers().sections());
-    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("1"));
-    std::filesystem::rename(path + ".next", path);
-    EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2")) << mode;
-    EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (3)"), 1);
-    // The log of what it has written would go into the next file.
-    std::filesystem::copy_file(path, path + ".next");
-    std::filesystem::rename(path + ".next", path);
-    EXPECT_THAT(errorOf("SELECT day FROM lite.t"), HasSubstr(mode == "WAL" ? "Delete" : ""));
-    std::filesystem::remove(path + "-wal");
-    connect(servers().sections());
-    EXPECT_THAT(rows("SELECT day FROM lite.t").size(), mode == "WAL" ? 1 : 2) << mode;
-    connection.reset();  // Only the last one can change the mode.
-  }
+  servers().execute("lite", {"CREATE TABLE t (day INTEGER)", "INSERT INTO t VALUES (2)"});
+  std::filesystem::copy_file(path, path + ".next");
+  servers().execute("lite", {"UPDATE t SET day = 1"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("1"));
+  std::filesystem::rename(path + ".next", path);
+  for (const char* sql : {"SELECT day FROM lite.t", "INSERT INTO lite.t VALUES (3)"})
+    EXPECT_THAT(errorOf(sql), AllOf(HasSubstr("08S01"), HasSubstr("Connect anew")));
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2"));
 }
 
 // It would go on without the locks that keep others from changing the file under it.
