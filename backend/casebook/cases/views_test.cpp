@@ -33,8 +33,6 @@ TEST(Case, StoresTextsCutAtWholeCharactersAndCopiesItsOwnArea) {
   const DORV_Case fresh = row;
   row.SetColumnValue(1, "123456789äxx");
   EXPECT_EQ(bytesAt(row.GetStringValue(1), 16), "123456789       ");
-  row.SetColumnValue(1, "Ren\xE9");  // not converted
-  EXPECT_EQ(bytesAt(row.GetStringValue(1), 8), "Ren\xE9    ");
   EXPECT_EQ(bytesAt(fresh.GetStringValue(1), 16), std::string(16, ' '));
   EXPECT_EQ(fresh.GetNumericValue(0), source.SystemMissing());
   DORV_DataCell(source, 1, row.GetObsPointer(0)) = "abcdefghijkl";

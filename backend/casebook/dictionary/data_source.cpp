@@ -9,6 +9,7 @@
 #include "backend/casebook/dictionary/data_source_record.h"
 #include "backend/casebook/dictionary/name_rules.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/data_store.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/converters.h"
@@ -56,9 +57,15 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsLife = pData->parentsLife;
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
-  copy->removed.add(pData->removed, copy->fDictionary);
   copy->suited.reset();
-  copy->fDictionary.continueFrom(pData->fDictionary, copy->removed);
+  // What a mere list of variables has held before doesn't matter.
+  if (dynamic_cast<const IndependentDataStore*>(this) || pData->parent ||
+      !pData->fDictionary.casePlaces().empty()) {
+    copy->removed.add(pData->removed, copy->fDictionary);
+    copy->fDictionary.continueFrom(pData->fDictionary, copy->removed);
+  } else {
+    copy->fDictionary.followPlaces(false);
+  }
   copy->caseEncoding = pData->caseEncoding;
   const bool hasCases = !pData->fDictionary.casePlaces().empty();
   if (hasCases && copy->caseEncoding.empty())

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <memory>
 #include <set>
-#include <utility>
 
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/data_source_record.h"
@@ -160,14 +159,7 @@ bool WholeDictionary::isForeign(const DORV_DataSource& source) {
 void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int width,
                                 std::string_view text) {
   text = upToNul(text);
-  const auto store = [&] {
-    if (std::cmp_greater_equal(text.size(), width))
-      return casebook::storeText(cells, CellBytes(width), text.substr(0, width));
-    // With room for more, its last character is whole, and if not, the text is in another encoding.
-    // It can be put right if nothing is taken from it.
-    char* const bytes = bytesOf(cells);
-    std::fill(std::ranges::copy(text, bytes).out, bytes + CellBytes(width), ' ');
-  };
+  const auto store = [&] { casebook::storeText(cells, CellBytes(width), text.substr(0, width)); };
   if (platform::asciiLength(text) == text.size() || !isForeign(source)) return store();
   const std::string encoding = encodingInUse(source);
   requireIn(encoding, text);

@@ -150,7 +150,8 @@ int VariableTable::placeOf(const Stored& variable) const {
 
 std::vector<CasePlace> VariableTable::asKnownHere(std::vector<CasePlace> places) const {
   for (CasePlace& place : places) {
-    const int known = placeWith(place.identities.front());
+    int known = placeWith(place.identities.front());
+    if (known < 0) known = placeWith(place.present);
     if (known < 0) continue;
     for (LocallyUniqueID id : casePlaces_[known].identities) place.become(id);
     place.present = casePlaces_[known].present;
@@ -165,7 +166,7 @@ bool VariableTable::isKnown(int position) const {
 }
 
 void VariableTable::continueFrom(const VariableTable& before, const RemovedVariables& removed) {
-  if (before.casePlaces_.empty()) return setPlaces(places(), false);
+  if (before.casePlaces_.empty()) return followPlaces(false);
   setPlaces(before.casePlaces_, before.hasCases_);
   version_ = ++lastVersion;
   const bool areAllRight = misplaced(casePlaces_, removed) < 0;
@@ -174,7 +175,9 @@ void VariableTable::continueFrom(const VariableTable& before, const RemovedVaria
     if (placeOf(variable) < 0) {
       const int same = before.find(variable.fpImpl->my_.upperCaseName, 0);
       const LocallyUniqueID id = same < 0 ? LocallyUniqueID() : before.knownIdentity(same);
+      // Elsewhere it may get another name, and isn't the one that was there.
       if (same >= 0 && before.isKnown(same) && find(id) < 0 && !removed.has(id) &&
+          (before.placeWith(id) < 0 || before.placeWith(id) == position) &&
           (before[same].GetType() == 0) == (variable.GetType() == 0))
         variable.knownIdentity = id;
       else if (areAllRight && position < std::ssize(casePlaces_))
@@ -189,9 +192,17 @@ void VariableTable::updatePlace(const Stored& variable) {
   const int position = placeOf(variable);
   if (position < 0) return;
   CasePlace& place = casePlaces_[position];
-  // Another's description comes with its name, which may be put right afterwards.
-  if (!place.isStill(variable.GetID()) && !sameName(variable.GetName(), place.name)) return;
-  place.become(variable.GetID());
+  // Another's description comes with its name, which may be put right afterwards. Who takes it once
+  // more doesn't rename the variable.
+  const LocallyUniqueID id = variable.GetID();
+  const bool isRenamed = id == place.identities.front() ||
+                         (id == place.present && !sameName(variable.GetName(), place.strangeName));
+  if (!isRenamed && !sameName(variable.GetName(), place.name)) {
+    place.strangeName = variable.GetName();
+    place.present = place.identities.front();
+    return;
+  }
+  place.become(id);
   placeByIdentity_.emplace(variable.GetID().Word(), position);
   place.name = variable.GetName();
 }

@@ -27,12 +27,12 @@ namespace casebook {
 
 // A variable's part of a case: whose it is, the cell after it, and its type.
 struct CasePlace {
-  std::vector<LocallyUniqueID>
-      identities;  // of the variable: its first, and those that it got since
+  std::vector<LocallyUniqueID> identities;  // the variable's first, and those that it got since
   int end;
   int type;
   std::string name;
   LocallyUniqueID present = identities.front();
+  std::string strangeName = {};  // that the present identity came with, before it was put right
 
   bool isOf(LocallyUniqueID id) const {
     return std::ranges::find(identities, id) != identities.end();

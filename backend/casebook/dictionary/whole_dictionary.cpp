@@ -2,7 +2,6 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 
 #include <algorithm>
-#include <atomic>
 #include <utility>
 
 #include "backend/casebook/dictionary/data_source_record.h"
@@ -68,12 +67,11 @@ const DORV_DataSource* WholeDictionary::parentOf(const DORV_DataSource& source) 
   return parent;
 }
 
-void WholeDictionary::checkEachCase(const DORV_DataSource& source) {
+void WholeDictionary::checkEachCase(DORV_DataSource& source) {
   const std::uint64_t version = source.pData->fDictionary.version();
-  const std::atomic_ref known(source.pData->caseVersion);  // Threads may read from one source.
-  if (known == version) return;
+  if (source.pData->caseVersion == version) return;
   checkCases(source);
-  known = version;
+  source.pData->caseVersion = version;
 }
 
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
@@ -90,16 +88,18 @@ void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataS
 }
 
 void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other) {
-  if (&other != &source) checkEachCase(other);
   DORV_DataSource::DictionaryRecord& data = *source.pData;
   const std::uint64_t version = data.fDictionary.version(),
                       otherVersion = other.pData->fDictionary.version();
   const std::string &encoding = data.encoding, &otherEncoding = other.pData->encoding;
-  if (version == otherVersion && encoding == otherEncoding) return;
+  const bool isUnchanged = &other == &source || other.pData->fDictionary.casePlaces().empty() ||
+                           other.pData->caseVersion == otherVersion;
+  if (version == otherVersion && encoding == otherEncoding && isUnchanged) return;
   if (data.suited && data.suited->versions[0] == version &&
       data.suited->versions[1] == otherVersion && data.suited->encodings[0] == encoding &&
       data.suited->encodings[1] == otherEncoding)
     return;
+  if (!isUnchanged) checkCases(other);
   checkCases(source, other);
   data.suited = {{version, otherVersion}, {encoding, otherEncoding}};
 }

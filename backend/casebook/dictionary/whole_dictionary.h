@@ -37,7 +37,7 @@ struct WholeDictionary {
   // appended.
   static void checkCases(const DORV_DataSource& source);
   // The same for each case that is added, and quick.
-  static void checkEachCase(const DORV_DataSource& source);
+  static void checkEachCase(DORV_DataSource& source);
   // The same for cases of `other` that are to become the source's. If the two have no variable in
   // common, those of `other` must be the source's first by name and type, too. Texts must be in the
   // same encoding.

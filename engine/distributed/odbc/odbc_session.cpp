@@ -18,6 +18,10 @@ using platform::toUtf16;
 // How long a second connection may take to be made, through which a statement is cancelled.
 constexpr int kSecondsToConnect = 5;
 
+// SQLite files that were seen to be. As part of the connect text, their number keeps unixODBC from
+// giving a pooled connection to one.
+std::atomic<size_t> replacedFiles;
+
 const OdbcHandle& usingOdbc3(const OdbcHandle& environment) {
   environment.check(
       odbc().SetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, numberArgument(SQL_OV_ODBC3), 0));
@@ -68,8 +72,8 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 // unixODBC may pool connections, and then gives one with the same text, as its last user has left
 // it: in another schema, or with the application's settings. So the text says whose it is, in a
 // word that drivers know or pass over.
-void OdbcSession::logOn(const std::string& givenString, size_t use) const {
-  if (dialect->isInProcess) use += SqliteFile::markIn(givenString);
+void OdbcSession::logOn(const std::string& givenString) const {
+  const size_t use = dialect->isInProcess ? SqliteFile::markIn(givenString) + replacedFiles : 0;
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema) + use) +
       givenString;
@@ -127,8 +131,8 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   findFile();
   if (file_->isReallyOpen()) return;
   odbc().Disconnect(connection);
-  static std::atomic<size_t> uses;
-  logOn(wordsFor(*dialect) + connectString, ++uses);
+  ++replacedFiles;
+  logOn(wordsFor(*dialect) + connectString);
   findFile();
 }
 
@@ -140,6 +144,7 @@ void OdbcSession::findFile() {
 void OdbcSession::requireOwnProcess() const {
   // Opening the new one here could write into it what others are just changing in the old one.
   if (file_ && file_->isReplaced()) {
+    ++replacedFiles;
     addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
                                          "open. Connect anew.",
                                          database));

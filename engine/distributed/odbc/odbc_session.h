@@ -69,8 +69,7 @@ struct OdbcSession {
   std::vector<OdbcHandle> keptStatements;
 
  private:
-  // Another `use` doesn't get a connection from a pool.
-  void logOn(const std::string& givenString, size_t use = 0) const;
+  void logOn(const std::string& givenString) const;
   [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
   void findFile();
