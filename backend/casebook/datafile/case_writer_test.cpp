@@ -343,6 +343,12 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
     file.DeleteVariables(2, 2);
     file.MakeVariable(lastYears.GetVariable(2));
   };
+  const Change undoDeletion = [](auto& file) {
+    DataFreeDataSource before;
+    before.CopyDictionary(file);
+    file.DeleteVariables(2, 2);
+    file.CopyDictionary(before);
+  };
   const Change describeAsFirst = [](auto& file) { file.GetVariable(1) = file.GetVariable(0); };
   const Change renewIdentity = [](auto& file) { file.GetVariable(2).NewID(); };
   const struct {
@@ -357,6 +363,7 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {1209, {copy, close, swapNames, close, copy}},
       {1209, {copy, close, renewPhone}},
       {1209, {copy, close, renewPhoneAsDescribed}},
+      {0, {copy, undoDeletion, copy}},
       // The same without a Close between.
       {0, {copy, rename(0, "q1"), rename(0, "Income"), copy}},
       {0, {describe(0), rename(0, "q1")}},

@@ -35,8 +35,13 @@ void RemovedVariables::drop(int position, LocallyUniqueID id, bool canMove) {
 }
 
 void RemovedVariables::add(const RemovedVariables& others, const VariableTable& present) {
+  const auto isBack = [&](LocallyUniqueID id) {
+    for (int position = 0; position < present.size(); ++position)
+      if (present.knownIdentity(position) == id) return true;
+    return false;
+  };
   for (const auto& [id, removed] : others.removed_)
-    if (present.find(id) < 0) removed_.try_emplace(id, removed);
+    if (present.find(id) < 0 && !isBack(removed.knownIdentity)) removed_.try_emplace(id, removed);
 }
 
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)

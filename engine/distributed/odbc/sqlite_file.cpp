@@ -44,8 +44,7 @@ size_t SqliteFile::markIn(const std::string& connectString) {
   const size_t found = platform::toLower(connectString).find(kKeyword);
   if (found == std::string::npos) return 0;
   const size_t start = found + kKeyword.size();
-  const std::string value = connectString.substr(
-      start, std::min(connectString.find(';', start), std::string::npos) - start);
+  const std::string value = connectString.substr(start, connectString.find(';', start) - start);
   const auto identity = identityOf(std::string(platform::trim(std::string_view(value), "{} ")));
   return identity ? identity->first * 31 + identity->second : 0;
 }
