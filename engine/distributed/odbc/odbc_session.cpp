@@ -115,6 +115,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   };
   dialect = &dialectOf(hasWord("sqlite") ? "SQLite" : hasWord("maria") ? "MariaDB" : "");
   const std::string guess = wordsFor(*dialect);
+  const size_t fileBefore = SqliteFile::markIn(connectString);
   logOn(guess + connectString);
   char product[kMaxNameLength] = {};
   SQLSMALLINT length;
@@ -126,10 +127,12 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   }
   if (repeats) lockWait.lockedError = dialect->lockedError;
   if (!dialect->isInProcess) return;
-  const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
-  if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
+  {
+    const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
+    if (SQL_SUCCEEDED(prepareResult(statement, u"SELECT blob_import('')"))) refuseDriver();
+  }
   findFile();
-  if (file_->isReallyOpen()) return;
+  if (file_->isReallyOpen() && SqliteFile::markIn(connectString) == fileBefore) return;
   odbc().Disconnect(connection);
   ++replacedFiles;
   logOn(wordsFor(*dialect) + connectString);
