@@ -3,6 +3,7 @@
 #pragma once
 
 #include <concepts>
+#include <memory>
 #include <vector>
 
 #include "casebook/data_source.h"
@@ -10,6 +11,11 @@
 #pragma GCC visibility push(default)
 
 class ErrorMonitor;
+class IndependentDataStore;
+
+namespace casebook {
+struct CasePlaces;
+}
 
 // Pointers and references into the area are valid as long as the area is.
 class DORV_Case {
@@ -55,11 +61,17 @@ class DORV_Case {
   void SetErrorMonitor(ErrorMonitor* monitor) { monitor_ = monitor; }
 
  private:
+  friend class IndependentDataStore;
+
+  [[nodiscard]] OBS* area() const { return borrowed_ ? borrowed_ : own_.data(); }
   [[nodiscard]] OBS* cellsOf(int variable, int count) const;
 
   const DORV_DataSource* source_;
   OBS* borrowed_;
   unsigned size_;  // in cells
+  // Where the variables lay when the case was made, and in what an iterator has read into it since.
+  std::shared_ptr<const casebook::CasePlaces> places_;
+  mutable std::shared_ptr<const casebook::CasePlaces> placesRead_;
   mutable std::vector<OBS> own_;
   DORV_InputCaseIterator* parent_ = nullptr;
   ErrorMonitor* monitor_ = nullptr;

@@ -262,7 +262,7 @@ class DORV_Variable : public DORV_Variable_Enumerations {
 
   [[nodiscard]] const DORV_VariableImpl& shared() const;
   DORV_VariableImpl& own();
-  void tellDictionary();
+  void tellDictionary(bool isRenamed = false);
 
   RefCountPtr<DORV_VariableImpl> fpImpl;
   casebook::VariableTable* dictionary_ = nullptr;  // Set only in a dictionary's own handles.

@@ -12,7 +12,10 @@
 #include "hostlayer/contract.h"
 
 DORV_Case::DORV_Case(const DORV_DataSource& source, OBS* area)
-    : source_(&source), borrowed_(area), size_(source.GetObsAreaSize()) {
+    : source_(&source),
+      borrowed_(area),
+      size_(source.GetObsAreaSize()),
+      places_(casebook::WholeDictionary::placesOf(source)) {
   if (area) return;
   own_.resize(std::max(size_, 1U));  // Even a case without cells has an address.
   InitCase();
@@ -25,7 +28,7 @@ OBS* DORV_Case::cellsOf(int variable, int count) const {
   const casebook::CellRange range = casebook::WholeDictionary::cellsOf(*source_, variable);
   REQUIRE(range.first + count <= range.end);
   REQUIRE(static_cast<unsigned>(range.end) <= size_);
-  return (borrowed_ ? borrowed_ : own_.data()) + range.first;
+  return area() + range.first;
 }
 
 OBS* DORV_Case::GetObsPointer(int variable) const { return cellsOf(variable, 0); }
@@ -65,7 +68,9 @@ void DORV_Case::InitCase() { InitCase(0, static_cast<int>(source_->ColumnCount()
 
 DORV_InputCaseIterator* DORV_Case::MakeIterator(const DORV_DataSource* other) const {
   REQUIRE(!other || other->GetObsAreaSize() <= size_);
-  return other ? other->MakeIterator(GetObsPointer(0)) : nullptr;
+  if (!other) return nullptr;
+  placesRead_ = casebook::WholeDictionary::placesOf(*other);
+  return other->MakeIterator(GetObsPointer(0));
 }
 
 DORV_InputCaseIterator::DORV_InputCaseIterator(const DORV_DataSource& source, OBS* area)

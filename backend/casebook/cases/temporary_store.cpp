@@ -44,16 +44,14 @@ IndependentDataStore::~IndependentDataStore() = default;
 
 void IndependentDataStore::AddCase(const DORV_Case& row) try {
   const DORV_DataSource& source = row.GetDataSource();
-  const OBS* const cells = row.GetObsPointer(0);
-  const OBS* const end = row.GetObsPointer(static_cast<int>(source.ColumnCount()));
-  if (&source != this) {
-    WholeDictionary::checkEachCase(*this, source);
-    WholeDictionary::checkTexts(*this, source, cells);
-  }
-  if (end - cells >= GetObsAreaSize()) return AddRow(cells);
+  const OBS* const cells = row.area();
+  for (const auto& places : {row.places_, row.placesRead_})
+    if (places) WholeDictionary::checkEachCase(*this, source, places);
+  if (&source != this) WholeDictionary::checkTexts(*this, source, *row.places_, cells);
+  if (row.size_ >= GetObsAreaSize()) return AddRow(cells);
   std::vector<OBS> whole(GetObsAreaSize());
   InitCells(whole.data(), 0, ColumnCount());
-  std::copy(cells, end, whole.begin());
+  std::copy_n(cells, row.size_, whole.begin());
   AddRow(whole.data());
 } catch (...) {
   refusedCase_ = std::current_exception();

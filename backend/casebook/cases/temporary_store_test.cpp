@@ -437,6 +437,69 @@ TEST(DataSource, TakesNoCaseThatWasKeptWhileItsVariablesMoved) {
   EXPECT_EQ(errorOf([&] { TempFileDataStore(&survey).AddCase(kept); }), 1209);
 }
 
+TEST(DataSource, TakesACaseByWhereItsOwnVariablesLie) {
+  const Columns columns = {{"id", 0}, {"age", 0}, {"income", 0}};
+  Store survey(columns, {{"1", "40", "2500"}});
+  const auto deleteAge = [](DORV_DataSource& source) { source.DeleteVariables(1, 1); };
+
+  Store early(columns);
+  const DORV_Case madeBefore(early);
+  deleteAge(early);
+  EXPECT_EQ(errorOf([&] { early.AddCase(madeBefore); }), 1209);
+
+  TempFileDataStore another(&survey);
+  deleteAge(another);
+  another.MakeVariable(0).SetName("monthly");
+  const DORV_Case filled(another);
+  const Cases cases(filled.MakeIterator(&survey));
+  EXPECT_EQ(errorOf([&] { another.AddCase(filled); }), 1209);
+
+  // But a dictionary that has lost a variable can still describe new cases.
+  deleteAge(survey);
+  TempFileDataStore result(&survey);
+  result.AddCase(DORV_Case(survey));
+  EXPECT_EQ(rowsOf(result), (Rows{{".", "."}}));
+}
+
+TEST(DataSource, TakesAnotherSurveysCasesByNameHoweverItsDescriptionsAreUsed) {
+  const Store lastYears({{"id", 0}, {"income", 0}, {"age", 0}}, {{"1", "2500", "40"}}),
+      sameOrder({{"id", 0}, {"age", 0}, {"income", 0}}, {{"2", "41", "2600"}});
+  const auto describe = [](DORV_DataSource& survey, int index, const DORV_Variable& other) {
+    const std::string name = survey.GetVariable(index).GetName();
+    const LocallyUniqueID own = survey.GetVariable(index).GetID();
+    survey.GetVariable(index) = other;
+    survey.GetVariable(index).SetName(name.c_str());
+    return own;
+  };
+  const auto errorOfCases = [](IndependentDataStore& result, const Store& from) {
+    const Cases cases(from.MakeIterator(nullptr));
+    EXPECT_TRUE(cases->NextCase());
+    return errorOf([&] { result.AddCase(cases->GetCase()); });
+  };
+  for (const bool hasOwnIdentities : {false, true}) {
+    Store survey({{"id", 0}, {"age", 0}, {"income", 0}});
+    for (int index : {1, 2}) {
+      const LocallyUniqueID own = describe(survey, index, lastYears.GetVariable(index));
+      if (hasOwnIdentities) survey.GetVariable(index).SetID(own);
+    }
+    EXPECT_EQ(errorOfCases(survey, lastYears), 1209);
+    EXPECT_EQ(errorOfCases(survey, sameOrder), 0);
+  }
+  Store survey({{"id", 0}, {"age", 0}, {"income", 0}});
+  describe(survey, 2, sameOrder.GetVariable(1));
+  EXPECT_EQ(errorOfCases(survey, sameOrder), 0);
+
+  // A pass groups the ages, and keeps the exact ones under another name.
+  TempFileDataStore grouped(&sameOrder);
+  grouped.GetVariable(1).SetName("age_exact");
+  grouped.MakeVariable(0).SetName("age");
+  const Cases cases(grouped.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  Store asBefore({});
+  asBefore.CopyDictionary(sameOrder);
+  EXPECT_EQ(errorOf([&] { asBefore.AddCase(cases->GetCase()); }), 1209);
+}
+
 TEST(DataSource, AViewNoticesThatItsParentsVariablesHaveMoved) {
   Store parent({{"a", 0}, {"b", 0}});
   const unsigned second = 1;
@@ -446,6 +509,14 @@ TEST(DataSource, AViewNoticesThatItsParentsVariablesHaveMoved) {
   parent.add({"0", "1", "2"});
   EXPECT_EQ(errorOf([&] { rowsOf(projection); }), 1209);
   EXPECT_EQ(errorOf([&] { rowsOf(view); }), 1209);
+
+  // One that was made while the parent was described wrongly still is.
+  Store survey({{"a", 0}, {"b", 0}}, {{"1", "2"}});
+  survey.GetVariable(0) = survey.GetVariable(1);
+  const CodePageDataSource wrong(survey, "windows-1252", nullptr);
+  survey.GetVariable(0).SetName("a");
+  EXPECT_EQ(rowsOf(survey), (Rows{{"1", "2"}}));
+  EXPECT_EQ(errorOf([&] { rowsOf(wrong); }), 1209);
 }
 
 TEST(DataSource, SaysThatItsParentHasEnded) {

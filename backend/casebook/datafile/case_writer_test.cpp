@@ -339,6 +339,12 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
     file.DeleteVariables(2, 2);
     addVariable(file, "phone", 16);
   };
+  const Change copyOfAnotherOrder = [](auto& file) {
+    file.CopyDictionary(casebook::testing::Dictionary({{"age", 0}, {"income", 0}, {"phone", 16}}));
+  };
+  const Change describeAsTelephone = [](auto& file) {
+    file.CopyDictionary(casebook::testing::Dictionary({{"income", 0}, {"age", 0}, {"tel", 16}}));
+  };
   const Change renewPhoneAsDescribed = [&](auto& file) {
     file.DeleteVariables(2, 2);
     file.MakeVariable(lastYears.GetVariable(2));
@@ -364,8 +370,15 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {1209, {copy, close, renewPhone}},
       {1209, {copy, close, renewPhoneAsDescribed}},
       {0, {copy, undoDeletion, copy}},
+      {1209, {describeAsTelephone, renewPhone}},
+      {1209, {copyOfAnotherOrder}},
+      {0, {copyOfAnotherOrder, copy, rename(0, "q1")}},
+      {0, {copyOfAnotherOrder, rename(0, "income"), rename(1, "age")}},
+      {1209,
+       {copyOfAnotherOrder, rename(0, "income"), rename(1, "age"), close, copyOfAnotherOrder}},
       // The same without a Close between.
       {0, {copy, rename(0, "q1"), rename(0, "Income"), copy}},
+      {0, {copy, rename(0, "q1"), copy}},
       {0, {describe(0), rename(0, "q1")}},
       {0, {renewIdentity, rename(2, "mobile")}},
       {0, {describeAsFirst, rename(1, "age"), rename(1, "q2")}},

@@ -37,9 +37,9 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   if (!parent) SetTimestamp();
   pData->noteChange();
   pData->isEncodingChosen = pData->keepsFileName = false;
-  pData->fDictionary.followPlaces(false);
+  pData->fDictionary.expectCases();
   pData->caseEncoding.clear();
-  pData->parentPlaces.clear();
+  pData->parentsCases.reset();
   pData->belongTo(*this);
   SetParentSource(parent);
 }
@@ -57,21 +57,18 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsLife = pData->parentsLife;
   copy->keepsFileName = pData->keepsFileName;
   copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
-  copy->suited.reset();
+  copy->suited.clear();
+  const bool hasCases = pData->fDictionary.ownCases() != nullptr;
   // What a mere list of variables has held before doesn't matter.
-  if (dynamic_cast<const IndependentDataStore*>(this) || pData->parent ||
-      !pData->fDictionary.casePlaces().empty()) {
-    copy->removed.add(pData->removed, copy->fDictionary);
-    copy->fDictionary.continueFrom(pData->fDictionary, copy->removed);
-  } else {
-    copy->fDictionary.followPlaces(false);
-  }
+  if (dynamic_cast<const IndependentDataStore*>(this) || pData->parent || hasCases)
+    copy->fDictionary.continueFrom(pData->fDictionary);
+  else
+    copy->fDictionary.expectCases();
   copy->caseEncoding = pData->caseEncoding;
-  const bool hasCases = !pData->fDictionary.casePlaces().empty();
   if (hasCases && copy->caseEncoding.empty())
     copy->caseEncoding = WholeDictionary::encodingInUse(*this);
   copy->caseVersion = 0;
-  copy->parentPlaces = pData->parentPlaces;
+  copy->parentsCases = pData->parentsCases;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
   copy->noteChange();
   if (hasCases) {  // whose rows the other's index doesn't know
@@ -128,8 +125,6 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
              "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
   pData->fDictionary.insert(static_cast<int>(index), var);
   DORV_Variable& stored = pData->fDictionary[static_cast<int>(index)];
-  pData->removed.drop(static_cast<int>(index), stored.GetID(),
-                      pData->fDictionary.casePlaces().empty());
   pData->noteChange();
   return stored;
 }
@@ -145,9 +140,7 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   REQUIRE_AS(last < pData->fDictionary.size(), "finish < (int) ColumnCount()");
   if (last < 0 || first == last + 1) return;
   REQUIRE(0 <= first && first <= last);
-  for (int index = first; index <= last; ++index)
-    pData->removed.add(index, GetVariable(index).GetID(), pData->fDictionary.knownIdentity(index));
-  pData->fDictionary.erase(first, last + 1);
+  pData->fDictionary.remove(first, last + 1);
   pData->dropBrokenSplit();
   pData->noteChange();
 }

@@ -61,16 +61,16 @@ struct DORV_DataSource::DictionaryRecord {
 
   std::string caseEncoding;       // of the source's cases, if another dictionary was put over them
   std::uint64_t caseVersion = 0;  // of the dictionary, when it was last right for the cases
-  casebook::RemovedVariables removed;
   // Of a view: where the parent's variables lay when it was made.
-  std::vector<casebook::CasePlace> parentPlaces;
+  std::shared_ptr<const casebook::CasePlaces> parentsCases;
 
-  // Two states of dictionaries, and the encodings of their texts.
-  struct Pair {
-    std::uint64_t versions[2];
+  // Other sources' cases that were right for this dictionary, with the encodings of both.
+  struct Suited {
+    std::uint64_t version;
+    std::shared_ptr<const casebook::CasePlaces> cases;
     std::string encodings[2];
   };
-  std::optional<Pair> suited;  // This one and the last whose cases were right for it.
+  std::vector<Suited> suited;
 
   std::map<int, RefCountPtr<DORV_ExtensionImpl>> extensions;  // By type.
   int highestExtensionType = 0;

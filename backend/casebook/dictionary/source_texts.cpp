@@ -168,12 +168,13 @@ void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int w
 }
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
-                                 const OBS* cells) {
+                                 const CasePlaces& cases, const OBS* cells) {
   const std::string encoding = encodingInUse(source), others = encodingInUse(other);
   if (encoding == others || isUtf8(encoding) == isUtf8(others)) return;
-  for (int index = 0; index < static_cast<int>(other.ColumnCount()); ++index)
-    if (const int width = other.GetVariable(index).GetType(); width > 0)
-      requireIn(encoding, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
+  for (const CasePlace& each : cases.places)
+    if (each.type > 0)
+      requireIn(encoding,
+                {bytesOf(cells + each.end - CellCount(each.type)), std::size_t(each.type)});
 }
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {

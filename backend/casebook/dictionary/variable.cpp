@@ -65,8 +65,8 @@ DORV_VariableImpl& DORV_Variable::own() {
   return *fpImpl.Unshared();
 }
 
-void DORV_Variable::tellDictionary() {
-  if (dictionary_) dictionary_->update(*this);
+void DORV_Variable::tellDictionary(bool isRenamed) {
+  if (dictionary_) dictionary_->update(*this, isRenamed);
 }
 
 RefCountPtr<DORV_VariableImpl>& DORV_Variable::Impl() {
@@ -82,7 +82,7 @@ void DORV_Variable::SetName(const char* name) { SetName(name, std::strlen(name))
 
 void DORV_Variable::SetName(const char* name, unsigned length) {
   own().storeName({name, length});
-  tellDictionary();
+  tellDictionary(/*isRenamed=*/true);
 }
 
 int DORV_Variable::GetType() const { return shared().GetType(); }

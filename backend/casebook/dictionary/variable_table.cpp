@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <new>
+#include <unordered_set>
 
 #include "backend/casebook/dictionary/name_list.h"
 #include "backend/casebook/dictionary/name_rules.h"
@@ -22,31 +23,8 @@ void setHash(PositionIndex& index, int position, std::uint32_t hash) {
 
 }  // namespace
 
-void RemovedVariables::add(int position, LocallyUniqueID id, LocallyUniqueID knownIdentity) {
-  removed_[id] = removed_[knownIdentity] = {position, knownIdentity};
-}
-
-void RemovedVariables::drop(int position, LocallyUniqueID id, bool canMove) {
-  const auto removed = removed_.find(id);
-  if (removed == removed_.end()) return;
-  if (canMove && position != removed->second.position)
-    removed_.erase(LocallyUniqueID(removed->second.knownIdentity));
-  removed_.erase(id);
-}
-
-void RemovedVariables::add(const RemovedVariables& others, const VariableTable& present) {
-  const auto isBack = [&](LocallyUniqueID id) {
-    for (int position = 0; position < present.size(); ++position)
-      if (present.knownIdentity(position) == id) return true;
-    return false;
-  };
-  for (const auto& [id, removed] : others.removed_)
-    if (present.find(id) < 0 && !isBack(removed.knownIdentity)) removed_.try_emplace(id, removed);
-}
-
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
-    : DORV_Variable(variable),
-      knownIdentity(fpImpl.IsValid() ? fpImpl->GetID() : LocallyUniqueID()) {
+    : DORV_Variable(variable) {
   dictionary_ = table;
 }
 
@@ -55,26 +33,28 @@ VariableTable::Stored::Stored(Stored&& other) noexcept { *this = std::move(other
 VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept {
   fpImpl = std::move(other.fpImpl);
   dictionary_ = other.dictionary_;
-  knownIdentity = other.knownIdentity;
+  known = std::move(other.known);
   return *this;
 }
 
 VariableTable::VariableTable(const VariableTable& other)
     : firstCells_(other.firstCells_),
-      casePlaces_(other.casePlaces_),
-      placeByIdentity_(other.placeByIdentity_),
+      cases_(other.cases_),
       hasCases_(other.hasCases_),
-      version_(other.version_) {
+      removed_(other.removed_),
+      version_(other.version_),
+      places_(other.places()) {
   variables_.reserve(other.variables_.size());
   for (const Stored& variable : other.variables_)
-    variables_.emplace_back(variable, this).knownIdentity = variable.knownIdentity;
+    variables_.emplace_back(variable, this).known = variable.known;
 }
 
 void VariableTable::insert(int position, const DORV_Variable& variable) {
   Stored stored(variable, this);  // `variable` may lie in the vector.
   // Beside its original, a copy is another variable to the weight and the sets.
-  if (find(stored.GetID()) >= 0)
-    stored.knownIdentity = stored.own().my_.id = DORV_VariableImpl::newIdentity();
+  if (find(stored.GetID()) >= 0 || findFirst(stored.GetID()) >= 0)
+    stored.own().my_.id = DORV_VariableImpl::newIdentity();
+  stored.known = knownWhenInserted(position, stored);
   version_ = ++lastVersion;
   const int cells = CellCount(stored.GetType());
   if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
@@ -87,10 +67,36 @@ void VariableTable::insert(int position, const DORV_Variable& variable) {
     dropLookups();
 }
 
-void VariableTable::erase(int first, int end) {
+std::shared_ptr<const KnownVariable> VariableTable::knownWhenInserted(int position,
+                                                                      const Stored& variable) {
+  const LocallyUniqueID id = variable.GetID();
+  const auto found = removed_.find(id);
+  // Where it was, it may also be a new one with the description that the removed one had got.
+  // Elsewhere that one was moved, if no cases keep it from that.
+  if (found != removed_.end() &&
+      (found->second.variable->first == id || (!hasCases_ && found->second.position != position))) {
+    const KnownVariable was = *found->second.variable;
+    removed_.erase(was.first);
+    removed_.erase(was.present);
+    return std::make_shared<KnownVariable>(was.as(id, variable.GetName(), true));
+  }
+  return std::make_shared<KnownVariable>(KnownVariable{id, id, variable.GetName()});
+}
+
+void VariableTable::remove(int first, int end) {
+  for (int position = first; position < end; ++position) {
+    const std::shared_ptr<const KnownVariable> gone = known(position);
+    removed_[gone->first] = {gone, position};
+    if (gone->present != gone->first && findFirst(gone->present) < 0)
+      removed_[gone->present] = {gone, position};
+  }
+  drop(first, end);
+}
+
+void VariableTable::drop(int first, int end) {
   version_ = ++lastVersion;
   if (end < size()) dropLookups();
-  for (Key key : {kName, kIdentity}) {
+  for (Key key : {kName, kIdentity, kFirstIdentity}) {
     PositionIndex& index = lookups_[key].index;
     while (index.size() > first) {
       if (key == kName) noteNameGone(index.hashAt(index.size() - 1));
@@ -106,142 +112,160 @@ void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
   variables_.reserve(variables.size());
   firstCells_.reserve(variables.size() + 1);
   dropLookups();
-  erase(0, size());
+  drop(0, size());
   for (const DORV_Variable& variable : variables) insert(size(), variable);
 }
 
-std::vector<CasePlace> VariableTable::places() const {
-  std::vector<CasePlace> places;
-  places.reserve(size());
-  for (int position = 0; position < size(); ++position) {
-    const Stored& variable = variables_[position];
-    // With another's description it isn't known as what it was.
-    const LocallyUniqueID first = isKnown(position) ? variable.knownIdentity : variable.GetID();
-    places
-        .emplace_back(
-            CasePlace{{first}, firstCell(position + 1), variable.GetType(), variable.GetName()})
-        .become(variable.GetID());
-  }
-  return places;
+std::shared_ptr<const KnownVariable> VariableTable::known(int position, bool isRenamed) const {
+  const Stored& variable = variables_[position];
+  if (!variable.fpImpl.IsValid()) return variable.known;
+  const LocallyUniqueID id = variable.GetID();
+  if (variable.known->present == id && variable.known->name == variable.GetName())
+    return variable.known;
+  return std::make_shared<KnownVariable>(variable.known->as(id, variable.GetName(), isRenamed));
 }
 
-void VariableTable::followPlaces(bool hasCases) {
-  std::vector<CasePlace> present = places();
+std::shared_ptr<const CasePlaces> VariableTable::places() const {
+  std::lock_guard lock(mutex_);
+  if (places_ && places_->version == version_) return places_;
+  CasePlaces present{version_};
+  present.places.reserve(size());
   for (int position = 0; position < size(); ++position)
-    variables_[position].knownIdentity = present[position].identities.front();
-  setPlaces(std::move(present), hasCases);
+    present.places.push_back(
+        {known(position), firstCell(position + 1), variables_[position].GetType()});
+  return places_ = std::make_shared<const CasePlaces>(std::move(present));
 }
 
-void VariableTable::setPlaces(std::vector<CasePlace> places, bool areOfCases) {
-  casePlaces_ = std::move(places);
-  hasCases_ = areOfCases;
-  placeByIdentity_.clear();
-  for (int place = 0; place < std::ssize(casePlaces_); ++place)
-    for (LocallyUniqueID id : casePlaces_[place].identities)
-      placeByIdentity_.emplace(id.Word(), place);  // It is its own hash.
-}
-
-int VariableTable::placeWith(LocallyUniqueID id) const {
-  const auto found = placeByIdentity_.find(id.Word());
-  return found == placeByIdentity_.end() ? -1 : found->second;
-}
-
-int VariableTable::placeOf(const Stored& variable) const {
-  const int place = placeWith(variable.knownIdentity);
-  const bool isItsOwn =
-      place >= 0 && casePlaces_[place].identities.front() == variable.knownIdentity;
-  return isItsOwn ? place : -1;
-}
-
-std::vector<CasePlace> VariableTable::asKnownHere(std::vector<CasePlace> places) const {
-  for (CasePlace& place : places) {
-    int known = placeWith(place.identities.front());
-    if (known < 0) known = placeWith(place.present);
-    if (known < 0) continue;
-    for (LocallyUniqueID id : casePlaces_[known].identities) place.become(id);
-    place.present = casePlaces_[known].present;
-    place.name = casePlaces_[known].name;
-  }
-  return places;
-}
-
-bool VariableTable::isKnown(int position) const {
-  const int place = placeOf(variables_[position]);
-  return place < 0 || casePlaces_[place].isStill(variables_[position].GetID());
-}
-
-void VariableTable::continueFrom(const VariableTable& before, const RemovedVariables& removed) {
-  if (before.casePlaces_.empty()) return followPlaces(false);
-  setPlaces(before.casePlaces_, before.hasCases_);
-  version_ = ++lastVersion;
-  const bool areAllRight = misplaced(casePlaces_, removed) < 0;
+void VariableTable::fixCases() {
   for (int position = 0; position < size(); ++position) {
     Stored& variable = variables_[position];
-    if (placeOf(variable) < 0) {
-      const int same = before.find(variable.fpImpl->my_.upperCaseName, 0);
-      const LocallyUniqueID id = same < 0 ? LocallyUniqueID() : before.knownIdentity(same);
-      // Elsewhere it may get another name, and isn't the one that was there.
-      if (same >= 0 && before.isKnown(same) && find(id) < 0 && !removed.has(id) &&
-          (before.placeWith(id) < 0 || before.placeWith(id) == position) &&
-          (before[same].GetType() == 0) == (variable.GetType() == 0))
-        variable.knownIdentity = id;
-      else if (areAllRight && position < std::ssize(casePlaces_))
-        variable.knownIdentity = casePlaces_[position].identities.front();
+    if (variable.known->isItself) continue;
+    // What its cases have is what it says that it is.
+    variable.known = std::make_shared<KnownVariable>(
+        KnownVariable{DORV_VariableImpl::newIdentity(), variable.GetID(), variable.GetName()});
+    lookups_[kFirstIdentity].checkedAt = 0;
+    version_ = ++lastVersion;
+  }
+  cases_ = places();
+  hasCases_ = true;
+}
+
+void VariableTable::expectCases() {
+  cases_ = places();
+  hasCases_ = false;
+}
+
+std::shared_ptr<const KnownVariable> VariableTable::knownInCases(int position) const {
+  if (position >= std::ssize(cases_->places)) return nullptr;
+  const std::shared_ptr<const KnownVariable>& there = cases_->places[position].variable;
+  const int here = findFirst(there->first);
+  return here < 0 ? there : known(here);
+}
+
+void VariableTable::continueFrom(const VariableTable& before) {
+  for (const auto& [id, each] : before.removed_)
+    if (findFirst(each.variable->first) < 0) removed_.try_emplace(id, each);
+  if (before.cases_->places.empty() && !before.hasCases_) return expectCases();
+  cases_ = before.cases_;
+  hasCases_ = before.hasCases_;
+  version_ = ++lastVersion;
+  for (int position = 0; position < size(); ++position) {
+    const std::shared_ptr<const KnownVariable> here = known(position),
+                                               there = before.knownInCases(position);
+    if (!there || hasRemoved(*there)) continue;
+    if (here->first == there->first || before.findFirst(here->first) >= 0) continue;
+    const std::string& ownName = there->isItself ? there->name : there->ownName;
+    // A rename is undone by the dictionary that the source had before, unless that has another
+    // variable of the new name.
+    const bool isRenamedBack = there->isItself && there->sharesIdentityWith(*here) &&
+                               find(UpperCaseName(ownName).text(), 0) < 0;
+    variables_[position].known =
+        std::make_shared<KnownVariable>(isRenamedBack || sameName(ownName, here->name)
+                                            ? KnownVariable{there->first, here->present, here->name}
+                                            : there->describedAsOther(here->present, here->name));
+  }
+  lookups_[kFirstIdentity].checkedAt = 0;
+}
+
+int VariableTable::findFirst(LocallyUniqueID id) const {
+  return indexBy(kFirstIdentity).find(id.Word(), [](int) { return true; });
+}
+
+bool VariableTable::has(const KnownVariable& variable) const {
+  for (LocallyUniqueID id : variable.identities())
+    for (int position : {findFirst(id), find(id)})
+      if (position >= 0 && known(position)->sharesIdentityWith(variable)) return true;
+  return false;
+}
+
+bool VariableTable::hasRemoved(const KnownVariable& variable) const {
+  return std::ranges::any_of(variable.identities(), [&](auto id) { return removed_.contains(id); });
+}
+
+bool VariableTable::hasRemovedAll(const CasePlaces& cases) const {
+  const auto isRemoved = [&](const CasePlace& each) { return hasRemoved(*each.variable); };
+  return cases.places.size() > 1 && std::ranges::all_of(cases.places, isRemoved) &&
+         !sharesAnyOf(cases);
+}
+
+bool VariableTable::sharesAnyOf(const CasePlaces& cases) const {
+  return std::ranges::any_of(cases.places,
+                             [&](const CasePlace& each) { return has(*each.variable); });
+}
+
+bool VariableTable::hasCellsOf(int position, const CasePlace& there) const {
+  // The cells of a text that was made narrower keep what is behind its new width.
+  const int type = variables_[position].GetType();
+  return firstCell(position + 1) == there.end && (type == 0) == (there.type == 0) &&
+         type >= there.type;
+}
+
+int VariableTable::misplaced(const CasePlaces& own) const {
+  const bool isAnew = hasRemovedAll(own);
+  for (int position = 0; position < std::ssize(own.places); ++position) {
+    if (position >= size()) return position;
+    const CasePlace& there = own.places[position];
+    const std::shared_ptr<const KnownVariable> here = known(position);
+    const bool isSame =
+        isAnew ? sameName(here->name, there.variable->name)
+               : here->first == there.variable->first && here->isItself == there.variable->isItself;
+    if (!isSame || !hasCellsOf(position, there)) return position;
+  }
+  return -1;
+}
+
+int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
+  const bool hasNone = !sharesAnyOf(others), isAnew = hasNone && hasRemovedAll(others);
+  std::unordered_set<std::string> names;  // of the others, once they are needed
+  const auto haveName = [&](const std::string& name) {
+    if (names.empty())
+      for (const CasePlace& each : others.places)
+        names.emplace(UpperCaseName(each.variable->name).text());
+    return names.contains(std::string(UpperCaseName(name).text()));
+  };
+  const auto isElsewhere = [&](const KnownVariable& there) {
+    const int position = findFirst(there.first);
+    return position >= 0 && known(position)->isItself;
+  };
+  const auto isSame = [&](const KnownVariable& here, const KnownVariable& there) {
+    if (here.first == there.first && there.isItself)
+      return here.isItself || (sameName(here.name, there.name) && !haveName(here.ownName));
+    if (hasRemoved(there) && !isAnew) return false;
+    const bool isKnownAsIt = here.sharesIdentityWith(there);
+    return sameName(here.name, there.name) ? isKnownAsIt || !isElsewhere(there)
+                                           : isKnownAsIt && !haveName(here.name);
+  };
+  for (int position = 0; position < std::ssize(others.places); ++position) {
+    const CasePlace& there = others.places[position];
+    const KnownVariable& variable = *there.variable;
+    if (position < size()) {
+      if (!isSame(*known(position), variable) || !hasCellsOf(position, there) ||
+          (hasNone && variables_[position].GetType() != there.type))
+        return position;
+    } else if (hasNone || isElsewhere(variable) ||
+               find(UpperCaseName(variable.name).text(), 0) >= 0) {
+      return position;
     }
-    updatePlace(variable);
-  }
-}
-
-void VariableTable::updatePlace(const Stored& variable) {
-  if (!variable.fpImpl.IsValid()) return;
-  const int position = placeOf(variable);
-  if (position < 0) return;
-  CasePlace& place = casePlaces_[position];
-  // Another's description comes with its name, which may be put right afterwards. Who takes it once
-  // more doesn't rename the variable.
-  const LocallyUniqueID id = variable.GetID();
-  const bool isRenamed = id == place.identities.front() ||
-                         (id == place.present && !sameName(variable.GetName(), place.strangeName));
-  if (!isRenamed && !sameName(variable.GetName(), place.name)) {
-    place.strangeName = variable.GetName();
-    place.present = place.identities.front();
-    return;
-  }
-  place.become(id);
-  placeByIdentity_.emplace(variable.GetID().Word(), position);
-  place.name = variable.GetName();
-}
-
-bool VariableTable::sharesAnyOf(std::span<const CasePlace> places) const {
-  return std::ranges::any_of(places, [&](const CasePlace& each) { return has(each); });
-}
-
-bool VariableTable::has(const CasePlace& place) const {
-  return std::ranges::any_of(place.identities, [&](auto id) { return find(id) >= 0; });
-}
-
-int VariableTable::misplaced(std::span<const CasePlace> places,
-                             const RemovedVariables& removed) const {
-  const auto isRemoved = [&](const CasePlace& place) { return removed.has(place); };
-  const bool hasNone = !sharesAnyOf(places);
-  // Who removes all variables, and makes them again, describes the same cases anew.
-  const bool isAnew = hasNone && places.size() > 1 && std::ranges::all_of(places, isRemoved);
-  for (int position = 0; position < std::ssize(places); ++position) {
-    const CasePlace& there = places[position];
-    const Stored* const here = position < size() ? &variables_[position] : nullptr;
-    bool isRight = true;
-    // The cells of a text that was made narrower keep what is behind its new width.
-    if (here)
-      isRight = firstCell(position + 1) == there.end &&
-                (here->GetType() == 0) == (there.type == 0) && here->GetType() >= there.type;
-    if (!here)
-      isRight = !hasNone && !has(there);
-    else if (here->knownIdentity != there.identities.front() || !there.isStill(here->GetID()))
-      isRight =
-          isRight && sameName(here->GetName(), there.name) &&
-          (hasNone ? here->GetType() == there.type : there.isOf(here->GetID()) || !has(there)) &&
-          (isAnew || !isRemoved(there));
-    if (!isRight) return position;
   }
   return -1;
 }
@@ -305,6 +329,8 @@ void VariableTable::enter(Key key, int position) const {
   const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
   if (key == kName)
     enterName(position, variable ? variable->my_.upperCaseName : std::string_view());
+  else if (key == kFirstIdentity)
+    setHash(lookups_[key].index, position, variables_[position].known->first.Word());
   else
     setHash(lookups_[key].index, position,
             (variable ? variable->GetID() : LocallyUniqueID()).Word());
@@ -322,15 +348,15 @@ void VariableTable::enterName(int position, std::string_view name) const {
   indexedNames_[position] = name;
 }
 
-void VariableTable::update(const DORV_Variable& stored) noexcept {
+void VariableTable::update(const DORV_Variable& stored, bool isRenamed) noexcept {
   version_ = ++lastVersion;
   const auto position = static_cast<int>(&static_cast<const Stored&>(stored) - variables_.data());
   const int cells = stored.fpImpl.IsValid() ? CellCount(stored.GetType()) : 1;
   shiftCells(position + 1, cells - (firstCell(position + 1) - firstCell(position)));
   try {
-    for (Key key : {kName, kIdentity})
+    for (Key key : {kName, kIdentity, kFirstIdentity})
       if (lookups_[key].checkedAt != 0) enter(key, position);
-    updatePlace(variables_[position]);
+    variables_[position].known = known(position, isRenamed);
   } catch (const std::bad_alloc&) {
     dropLookups();
   }

@@ -13,37 +13,36 @@ using namespace casebook;
 
 namespace {
 
-[[noreturn]] void refuseCases(const CasePlace& wrong) {
-  refuse(kNotAllowedNow, kCasesOfOtherVariables, {wrong.name});
-}
-
-// For cases that all lie so.
-void requireAll(std::span<const CasePlace> places, const VariableTable& table,
-                const RemovedVariables& removed) {
-  const int wrong = table.misplaced(places, removed);
-  if (wrong >= 0) refuseCases(places[wrong]);
-  if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
+// Unless `misplaced`, one of these places or -1, is none.
+void refuseIf(int misplaced, const CasePlaces& cases) {
+  if (misplaced >= 0)
+    refuse(kNotAllowedNow, kCasesOfOtherVariables, {cases.places[misplaced].variable->name});
 }
 
 }  // namespace
 
+std::shared_ptr<const CasePlaces> WholeDictionary::placesOf(const DORV_DataSource& source) {
+  return source.pData->fDictionary.places();
+}
+
 void WholeDictionary::fixCases(const DORV_DataSource& source) {
   VariableTable& table = source.pData->fDictionary;
-  table.followPlaces(true);
+  table.fixCases();
   source.pData->caseVersion = table.version();
 }
 
 void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
-  view.pData->parentPlaces = view.pData->parent->pData->fDictionary.places();
+  view.pData->parentsCases = placesOf(*view.pData->parent);
 }
 
 void WholeDictionary::checkCases(const DORV_DataSource& source) {
+  const auto check = [](const DORV_DataSource& checked, const CasePlaces& cases) {
+    refuseIf(checked.pData->fDictionary.misplaced(cases), cases);
+  };
   const DORV_DataSource::DictionaryRecord& data = *source.pData;
-  requireAll(data.fDictionary.casePlaces(), data.fDictionary, data.removed);
-  if (data.parentPlaces.empty()) return;
-  if (const DORV_DataSource* const parent = parentOf(source))
-    requireAll(parent->pData->fDictionary.asKnownHere(data.parentPlaces),
-               parent->pData->fDictionary, parent->pData->removed);
+  if (const auto own = data.fDictionary.ownCases()) check(source, *own);
+  if (!data.parentsCases) return;
+  if (const DORV_DataSource* const parent = parentOf(source)) check(*parent, *data.parentsCases);
 }
 
 void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned place) {
@@ -54,8 +53,8 @@ void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned plac
 }
 
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
-  if (const auto places = source.pData->fDictionary.casePlaces(); !places.empty())
-    known = std::max<unsigned>(known, places.back().end);
+  if (const auto own = source.pData->fDictionary.ownCases())
+    known = std::max<unsigned>(known, own->cells());
   std::vector<OBS> cells(source.GetObsAreaSize());
   source.InitCells(cells.data(), 0, source.ColumnCount());
   return {cells.begin() + std::min<std::ptrdiff_t>(known, std::ssize(cells)), cells.end()};
@@ -75,33 +74,38 @@ void WholeDictionary::checkEachCase(DORV_DataSource& source) {
 }
 
 void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
-  const DORV_DataSource::DictionaryRecord &data = *source.pData, &others = *other.pData;
-  const std::vector<CasePlace> places = data.fDictionary.asKnownHere(others.fDictionary.places());
-  if (const int wrong = data.fDictionary.misplaced(places, data.removed); wrong >= 0)
-    refuseCases(places[wrong]);
-  const bool hasTexts = std::ranges::any_of(places, [](const auto& each) { return each.type > 0; });
+  checkCases(source, other, *placesOf(other));
+}
+
+void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other,
+                                 const CasePlaces& cases) {
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  refuseIf(data.fDictionary.misplacedOfOthers(cases), cases);
+  const auto isText = [](const CasePlace& each) { return each.type > 0; };
   // Whoever chose an encoding for a copy of the texts has said that these are in it, too.
-  if (!hasTexts || (data.isEncodingChosen && data.fDictionary.sharesAnyOf(places))) return;
+  if (std::ranges::none_of(cases.places, isText) ||
+      (data.isEncodingChosen && data.fDictionary.sharesAnyOf(cases)))
+    return;
   const std::string encodings[] = {encodingInUse(other), encodingInUse(source)};
   if (DORVMBqSameCodePage(encodings[0], encodings[1])) return;
   refuse(kNotAllowedNow, kCasesInOtherEncoding, {encodings[0], encodings[1]});
 }
 
-void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other) {
+void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other,
+                                    const std::shared_ptr<const CasePlaces>& cases) {
   DORV_DataSource::DictionaryRecord& data = *source.pData;
-  const std::uint64_t version = data.fDictionary.version(),
-                      otherVersion = other.pData->fDictionary.version();
+  const std::uint64_t version = data.fDictionary.version();
   const std::string &encoding = data.encoding, &otherEncoding = other.pData->encoding;
-  const bool isUnchanged = &other == &source || other.pData->fDictionary.casePlaces().empty() ||
-                           other.pData->caseVersion == otherVersion;
-  if (version == otherVersion && encoding == otherEncoding && isUnchanged) return;
-  if (data.suited && data.suited->versions[0] == version &&
-      data.suited->versions[1] == otherVersion && data.suited->encodings[0] == encoding &&
-      data.suited->encodings[1] == otherEncoding)
-    return;
-  if (!isUnchanged) checkCases(other);
-  checkCases(source, other);
-  data.suited = {{version, otherVersion}, {encoding, otherEncoding}};
+  if (version == cases->version && encoding == otherEncoding) return;
+  const auto isThis = [&](const DORV_DataSource::DictionaryRecord::Suited& each) {
+    return each.version == version && each.cases == cases && each.encodings[0] == encoding &&
+           each.encodings[1] == otherEncoding;
+  };
+  if (std::ranges::any_of(data.suited, isThis)) return;
+  checkCases(source, other, *cases);
+  constexpr std::size_t kMost = 16;  // sources that are joined case by case
+  if (data.suited.size() == kMost) data.suited.clear();
+  data.suited.push_back({version, cases, {encoding, otherEncoding}});
 }
 
 LocallyUniqueID WholeDictionary::ownIdentity(DORV_DataSource& source, int variable) {

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "backend/casebook/dictionary/known_variable.h"
 #include "casebook/data_source.h"
 
 namespace casebook {
@@ -28,6 +30,8 @@ struct WholeDictionary {
   // A variable's place in a case. The number of variables gives an empty one at the end.
   static CellRange cellsOf(const DORV_DataSource& source, int variable);
 
+  // Where the variables lie in a case that is made now.
+  static std::shared_ptr<const CasePlaces> placesOf(const DORV_DataSource& source);
   // Notes that the source's cases have the form that its dictionary says.
   static void fixCases(const DORV_DataSource& source);
   // The same for the cases of its parent, through which a view finds its own.
@@ -42,8 +46,11 @@ struct WholeDictionary {
   // common, those of `other` must be the source's first by name and type, too. Texts must be in the
   // same encoding.
   static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
-  // Whoever has kept the case may have changed the dictionary of `other` since.
-  static void checkEachCase(DORV_DataSource& source, const DORV_DataSource& other);
+  // The same for those that were made while the variables of `other` lay so.
+  static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other,
+                         const CasePlaces& cases);
+  static void checkEachCase(DORV_DataSource& source, const DORV_DataSource& other,
+                            const std::shared_ptr<const CasePlaces>& cases);
 
   // Raises the same error, which names the variable at this place.
   [[noreturn]] static void refuseCasesOf(const DORV_DataSource& source, unsigned place);
@@ -96,7 +103,7 @@ struct WholeDictionary {
   // The same error for a case of `other` whose texts are plainly in that one's encoding, and not in
   // the source's, which a caller may have named wrongly; and for a dictionary's own texts.
   static void checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
-                         const OBS* cells);
+                         const CasePlaces& cases, const OBS* cells);
   static void checkTexts(const DORV_DataSource& source);
   // The same error for a case of the source with a text that isn't plain ASCII, if the dictionary
   // came from a source in another encoding, and the cases didn't.

@@ -1,0 +1,37 @@
+#include "backend/casebook/dictionary/known_variable.h"
+
+#include <algorithm>
+
+#include "backend/casebook/dictionary/name_list.h"
+
+namespace casebook {
+
+KnownVariable KnownVariable::as(LocallyUniqueID id, const char* newName, bool isRenamed) const {
+  KnownVariable next{first, id, newName};
+  if (id == first || (!isItself && id == ownIdentity)) return next;
+  const bool hasOwnName = sameName(newName, isItself ? name : ownName);
+  // Who takes another's description once more doesn't rename the variable.
+  const bool isStillItself = isItself && id == present && (isRenamed || !isDescribedAsOther);
+  if (!hasOwnName && !isStillItself) return describedAsOther(id, newName);
+  next.isDescribedAsOther = isDescribedAsOther && id == present;
+  return next;
+}
+
+KnownVariable KnownVariable::describedAsOther(LocallyUniqueID id,
+                                              const std::string& newName) const {
+  return {.first = first,
+          .present = id,
+          .name = newName,
+          .isDescribedAsOther = true,
+          .isItself = false,
+          .ownName = isItself ? name : ownName,
+          .ownIdentity = isItself ? identities().back() : ownIdentity};
+}
+
+bool KnownVariable::sharesIdentityWith(const KnownVariable& other) const {
+  const auto others = other.identities();
+  return std::ranges::any_of(identities(),
+                             [&](auto id) { return id == others.front() || id == others.back(); });
+}
+
+}  // namespace casebook
