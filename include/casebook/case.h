@@ -21,8 +21,9 @@ struct CasePlaces;
 class DORV_Case {
  public:
   // Uses the caller's area, which must outlive the case. With null the case has an area of its own,
-  // all system-missing and blank. Either has the source's present size: variables that come later
-  // have no place in it, and using them is a mistake that ends the process.
+  // all system-missing and blank. Either has the source's present size. Variables that come later
+  // have no place in it, and using them gives error 1209; one that was widened since ends the
+  // process.
   explicit DORV_Case(const DORV_DataSource& source, OBS* area = nullptr);
   // An area of the case's own is copied, a borrowed one is shared.
   DORV_Case(const DORV_Case&) = default;
@@ -51,6 +52,7 @@ class DORV_Case {
   void InitCase();
 
   // An iterator of `other` that reads into this area, for the caller to delete. Null for null.
+  // Where the cases of `other` end, the area stays as it was.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(const DORV_DataSource* other) const;
 
   [[nodiscard]] const DORV_DataSource& GetDataSource() const { return *source_; }
@@ -69,7 +71,8 @@ class DORV_Case {
   const DORV_DataSource* source_;
   OBS* borrowed_;
   unsigned size_;  // in cells
-  // Where the variables lay when the case was made, and in what an iterator has read into it since.
+  // Where the variables lay when the case was made, and where those lie that an iterator has read
+  // into it since.
   std::shared_ptr<const casebook::CasePlaces> places_;
   mutable std::shared_ptr<const casebook::CasePlaces> placesRead_;
   mutable std::vector<OBS> own_;

@@ -15,6 +15,7 @@
 
 namespace casebook {
 class VariableTable;
+struct KnownVariable;
 struct WholeDictionary;
 }  // namespace casebook
 
@@ -117,6 +118,7 @@ class DORV_VariableImpl : public DORV_RefCntObject, public DORV_Variable_Enumera
  private:
   friend class DORV_Variable;
   friend class casebook::VariableTable;
+  friend struct casebook::KnownVariable;
   friend struct casebook::WholeDictionary;
 
   struct Properties {

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <tuple>
 
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/messages.h"
@@ -25,7 +24,8 @@ DORV_Case::~DORV_Case() = default;
 
 // The variable's first cell, if `count` cells from there on are the variable's and in the area.
 OBS* DORV_Case::cellsOf(int variable, int count) const {
-  const casebook::CellRange range = casebook::WholeDictionary::cellsOf(*source_, variable);
+  const casebook::CellRange range =
+      casebook::WholeDictionary::cellsOf(*source_, variable, *places_);
   REQUIRE(range.first + count <= range.end);
   REQUIRE(static_cast<unsigned>(range.end) <= size_);
   return area() + range.first;
@@ -60,11 +60,17 @@ void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
 }
 
 void DORV_Case::InitCase(int first, int last) {
-  if (last >= first) std::ignore = cellsOf(last, 0);
-  source_->InitCells(GetObsPointer(0), first, last - first + 1);
+  for (int variable = first; variable <= last; ++variable) {
+    const int type = source_->GetVariable(variable).GetType(), count = CellCount(type);
+    std::fill_n(cellsOf(variable, count), count,
+                type == 0 ? casebook::missingCell() : casebook::blankCell());
+  }
 }
 
-void DORV_Case::InitCase() { InitCase(0, static_cast<int>(source_->ColumnCount()) - 1); }
+void DORV_Case::InitCase() {
+  InitCase(0, static_cast<int>(source_->ColumnCount()) - 1);
+  placesRead_.reset();
+}
 
 DORV_InputCaseIterator* DORV_Case::MakeIterator(const DORV_DataSource* other) const {
   REQUIRE(!other || other->GetObsAreaSize() <= size_);

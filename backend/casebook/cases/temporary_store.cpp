@@ -300,7 +300,9 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const try {
   WholeDictionary::checkCases(*this);
   return new Iterator(*this, area);
 } catch (...) {
-  const_cast<TempFileDataStore&>(*this).refusedCase_ = std::current_exception();
+  // Several threads may read a closed one.
+  if (!rows_->isClosed())
+    const_cast<TempFileDataStore&>(*this).refusedCase_ = std::current_exception();
   throw;
 }
 

@@ -454,8 +454,12 @@ TEST(DataSource, TakesACaseByWhereItsOwnVariablesLie) {
   const Cases cases(filled.MakeIterator(&survey));
   EXPECT_EQ(errorOf([&] { another.AddCase(filled); }), 1209);
 
-  // But a dictionary that has lost a variable can still describe new cases.
+  // But a dictionary that has lost a variable can still describe new cases, and find the others in
+  // the old ones.
+  const Cases own(survey.MakeIterator(nullptr));
+  ASSERT_TRUE(own->NextCase());
   deleteAge(survey);
+  EXPECT_EQ(own->GetNumericValue(1), 2500);
   TempFileDataStore result(&survey);
   result.AddCase(DORV_Case(survey));
   EXPECT_EQ(rowsOf(result), (Rows{{".", "."}}));
@@ -488,6 +492,24 @@ TEST(DataSource, TakesAnotherSurveysCasesByNameHoweverItsDescriptionsAreUsed) {
   Store survey({{"id", 0}, {"age", 0}, {"income", 0}});
   describe(survey, 2, sameOrder.GetVariable(1));
   EXPECT_EQ(errorOfCases(survey, sameOrder), 0);
+
+  // A common description doesn't make one variable of two.
+  survey.CopyDictionary(sameOrder);
+  survey.GetVariable(2).SetName("net");
+  EXPECT_EQ(errorOfCases(survey, sameOrder), 1209);
+
+  // Both views have the same names in the same places.
+  DORV_CProjection men(sameOrder, std::array{0U, 1U, 2U}.data(), 3),
+      women(sameOrder, std::array{0U, 2U, 1U}.data(), 3);
+  for (DORV_DataSource* view : std::initializer_list<DORV_DataSource*>{&men, &women}) {
+    view->GetVariable(1).SetName("own");
+    view->GetVariable(2).SetName("partners");
+  }
+  TempFileDataStore persons(&men);
+  const Cases ofWomen(women.MakeIterator(nullptr));
+  ASSERT_TRUE(ofWomen->NextCase());
+  persons.AddCase(ofWomen->GetCase());
+  EXPECT_EQ(rowsOf(persons), (Rows{{"2", "2600", "41"}}));
 
   // A pass groups the ages, and keeps the exact ones under another name.
   TempFileDataStore grouped(&sameOrder);

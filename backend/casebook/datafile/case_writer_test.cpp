@@ -190,7 +190,7 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   }
   addVariable(*file, "more");
   EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
-  EXPECT_EQ(ERROR_OF(numbersOf(*file)), 1209);
+  EXPECT_EQ(numbersOf(*file), numbersOf(*open()));
   EXPECT_EQ(platform::readFile(path), before);
 
   platform::replaceFile(path, reversed(before));
@@ -345,6 +345,24 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
   const Change describeAsTelephone = [](auto& file) {
     file.CopyDictionary(casebook::testing::Dictionary({{"income", 0}, {"age", 0}, {"tel", 16}}));
   };
+  const Change copyWithMore = [](auto& file) {
+    file.CopyDictionary(
+        casebook::testing::Dictionary({{"income", 0}, {"more", 0}, {"age", 0}, {"phone", 16}}));
+  };
+  const auto remove = [](int index) -> Change {
+    return [=](auto& file) { file.DeleteVariables(index, index); };
+  };
+  const Change moveSecondToFront = [](auto& file) {
+    const DORV_Variable moved = file.GetVariable(1);
+    file.DeleteVariables(1, 1);
+    file.InsertVariable(0, moved);
+  };
+  const Change usePhoneForRemarks = [](auto& file) {
+    DORV_Variable remarks = file.GetVariable(2);
+    remarks.SetName("remarks");
+    file.DeleteVariables(2, 2);
+    file.MakeVariable(remarks);
+  };
   const Change renewPhoneAsDescribed = [&](auto& file) {
     file.DeleteVariables(2, 2);
     file.MakeVariable(lastYears.GetVariable(2));
@@ -371,7 +389,12 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {1209, {copy, close, renewPhoneAsDescribed}},
       {0, {copy, undoDeletion, copy}},
       {1209, {describeAsTelephone, renewPhone}},
+      {1209, {usePhoneForRemarks}},
+      {1209, {copyWithMore}},
+      {0, {copyWithMore, remove(1)}},
+      {1209, {copyWithMore, remove(2)}},
       {1209, {copyOfAnotherOrder}},
+      {0, {copyOfAnotherOrder, moveSecondToFront, rename(1, "years")}},
       {0, {copyOfAnotherOrder, copy, rename(0, "q1")}},
       {0, {copyOfAnotherOrder, rename(0, "income"), rename(1, "age")}},
       {1209,

@@ -249,7 +249,8 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
       : DORV_InputCaseIterator(source, area),
         owner_(*source.my_),
         area_(GetObsPointer(0)),
-        reader_(owner_.file.plain(), owner_.header.cases, owner_.index) {
+        reader_(owner_.file.plain(), owner_.header.cases, owner_.index),
+        appended_(WholeDictionary::appendedCells(source, owner_.header.cases.areaCells)) {
     ++owner_.openIterators;
   }
   ~Iterator() override { --owner_.openIterators; }
@@ -264,6 +265,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
  private:
   int Next() override {
     if (owner_.named([&] { return reader_.read(row_, area_); })) {
+      std::ranges::copy(appended_, area_ + owner_.header.cases.areaCells);
       ++row_;
       return 1;
     }
@@ -290,6 +292,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
   SystemFileImpl& owner_;
   OBS* const area_;
   CaseReader reader_;
+  const std::vector<OBS> appended_;  // of the variables that the file doesn't have
   std::int64_t row_ = 0;
   bool hasWarned_ = false;
 };
@@ -335,6 +338,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   WholeDictionary::setEncoding(*this,
                                IsCompatibleEncoding() ? activeEncodingName() : CharacterEncoding());
   my_->encodingInFile = WholeDictionary::encodingInUse(*this);
+  WholeDictionary::fixNames(*this);
   WholeDictionary::fixCases(*this);
   SetDirty(false);
   my_->saved = WholeDictionary::present(*this);
@@ -387,7 +391,7 @@ DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
   if (!my_->file.isOpen()) my_->file.openAgain("rb");
   my_->requireUnchanged();
   WholeDictionary::checkCases(*this);
-  if (GetObsAreaSize() != my_->header.cases.areaCells)
+  if (GetObsAreaSize() < my_->header.cases.areaCells)
     WholeDictionary::refuseCasesOf(*this, my_->saved.variables.size());
   return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });
 }

@@ -132,7 +132,7 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
 void DORV_DataSource::SetVariable(long index, const DORV_Variable& var) {
   REQUIRE(0 <= index && index < pData->fDictionary.size());
   REQUIRE(pData->fDictionary[index].GetID() == var.GetID());
-  pData->fDictionary[static_cast<int>(index)] = var;
+  pData->fDictionary.replace(static_cast<int>(index), var);
   pData->noteChange();
 }
 

@@ -66,7 +66,7 @@ struct DORV_DataSource::DictionaryRecord {
 
   // Other sources' cases that were right for this dictionary, with the encodings of both.
   struct Suited {
-    std::uint64_t version;
+    std::uint64_t versions[2];
     std::shared_ptr<const casebook::CasePlaces> cases;
     std::string encodings[2];
   };

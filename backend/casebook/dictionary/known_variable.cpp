@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include "backend/casebook/dictionary/name_list.h"
+#include "casebook/variable.h"
 
 namespace casebook {
 
 KnownVariable KnownVariable::as(LocallyUniqueID id, const char* newName, bool isRenamed) const {
-  KnownVariable next{first, id, newName};
-  if (id == first || (!isItself && id == ownIdentity)) return next;
+  KnownVariable next{first, firstName.empty() ? newName : firstName, id, newName, isOfAnother};
+  if (isOfAnother && !sameName(newName, name)) next.first = DORV_VariableImpl::newIdentity();
+  if (isOfAnother || id == first || (!isItself && id == ownIdentity)) return next;
   const bool hasOwnName = sameName(newName, isItself ? name : ownName);
   // Who takes another's description once more doesn't rename the variable.
   const bool isStillItself = isItself && id == present && (isRenamed || !isDescribedAsOther);
@@ -20,12 +22,22 @@ KnownVariable KnownVariable::as(LocallyUniqueID id, const char* newName, bool is
 KnownVariable KnownVariable::describedAsOther(LocallyUniqueID id,
                                               const std::string& newName) const {
   return {.first = first,
+          .firstName = firstName,
           .present = id,
           .name = newName,
+          .isOfAnother = isOfAnother,
           .isDescribedAsOther = true,
           .isItself = false,
           .ownName = isItself ? name : ownName,
           .ownIdentity = isItself ? identities().back() : ownIdentity};
+}
+
+KnownVariable KnownVariable::itself() const {
+  return isItself ? *this : KnownVariable{first, firstName, ownIdentity, ownName};
+}
+
+bool KnownVariable::isSameAs(const KnownVariable& other) const {
+  return first == other.first && isItself && other.isItself && sameName(firstName, other.firstName);
 }
 
 bool KnownVariable::sharesIdentityWith(const KnownVariable& other) const {

@@ -16,9 +16,15 @@ namespace casebook {
 // What a variable is known as. A change gives the variable another one of these, so the copies of a
 // dictionary can share them.
 struct KnownVariable {
-  LocallyUniqueID first;    // the identity that it came with, and never loses
+  // The identity and the name that it came with, and never loses. A copy that got another name
+  // before it came is another variable.
+  LocallyUniqueID first;
+  std::string firstName;
   LocallyUniqueID present;  // its description's
   std::string name;
+  // It came with another source's dictionary, which nobody has put right yet. So it is whoever has
+  // its name at its place.
+  bool isOfAnother = false;
   // Its description came from a variable that is called otherwise. It isn't itself until its name
   // or its identity is put right.
   bool isDescribedAsOther = false;
@@ -27,10 +33,16 @@ struct KnownVariable {
   std::string ownName = {};
   LocallyUniqueID ownIdentity = {};
 
+  static KnownVariable made(LocallyUniqueID id, const std::string& name) {
+    return {id, name, id, name};
+  }
   // After it got this identity and name.
   KnownVariable as(LocallyUniqueID id, const char* newName, bool isRenamed) const;
   KnownVariable describedAsOther(LocallyUniqueID id, const std::string& newName) const;
-  // By which others can have it, too. Another's description says nothing of a variable.
+  // As it is when its name and identity are put right.
+  KnownVariable itself() const;
+  bool isSameAs(const KnownVariable& other) const;
+  // By which others can have its description. Another's says nothing of a variable.
   std::array<LocallyUniqueID, 2> identities() const {
     return {isItself ? first : present, isItself && isDescribedAsOther ? first : present};
   }

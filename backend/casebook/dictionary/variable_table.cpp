@@ -70,17 +70,21 @@ void VariableTable::insert(int position, const DORV_Variable& variable) {
 std::shared_ptr<const KnownVariable> VariableTable::knownWhenInserted(int position,
                                                                       const Stored& variable) {
   const LocallyUniqueID id = variable.GetID();
-  const auto found = removed_.find(id);
-  // Where it was, it may also be a new one with the description that the removed one had got.
-  // Elsewhere that one was moved, if no cases keep it from that.
-  if (found != removed_.end() &&
-      (found->second.variable->first == id || (!hasCases_ && found->second.position != position))) {
+  KnownVariable known = KnownVariable::made(id, variable.GetName());
+  if (const auto found = removed_.find(id); found != removed_.end()) {
     const KnownVariable was = *found->second.variable;
-    removed_.erase(was.first);
-    removed_.erase(was.present);
-    return std::make_shared<KnownVariable>(was.as(id, variable.GetName(), true));
+    // Where it was, it may also be a new one with the description that the removed one had got.
+    // Elsewhere that one was moved, if no cases keep it from that.
+    const bool canBeBack = was.first == id || (!hasCases_ && found->second.position != position);
+    if (canBeBack && sameName(was.name, known.name)) {
+      removed_.erase(was.first);
+      removed_.erase(was.present);
+      known = was.as(id, variable.GetName(), /*isRenamed=*/false);
+    } else {
+      known.first = DORV_VariableImpl::newIdentity();
+    }
   }
-  return std::make_shared<KnownVariable>(KnownVariable{id, id, variable.GetName()});
+  return std::make_shared<KnownVariable>(std::move(known));
 }
 
 void VariableTable::remove(int first, int end) {
@@ -111,18 +115,57 @@ void VariableTable::drop(int first, int end) {
 void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
   variables_.reserve(variables.size());
   firstCells_.reserve(variables.size() + 1);
+  std::unordered_multimap<std::uint32_t, std::shared_ptr<const KnownVariable>> before;
+  for (int position = 0; position < size(); ++position)
+    before.emplace(variables_[position].GetID().Word(), known(position));
   dropLookups();
   drop(0, size());
-  for (const DORV_Variable& variable : variables) insert(size(), variable);
+  for (const DORV_Variable& variable : variables) {
+    insert(size(), variable);
+    // Each is still who it was. Two may have one identity, and one may be there twice.
+    const auto [first, end] = before.equal_range(variable.GetID().Word());
+    auto was = std::find_if(
+        first, end, [&](const auto& entry) { return entry.second->name == variable.GetName(); });
+    if (was == end) was = first;
+    if (was == end) continue;
+    KnownVariable known = *was->second;
+    if (known.firstName == known.name) known.firstName = variable.GetName();
+    known.name = variable.GetName();
+    variables_.back().known = std::make_shared<KnownVariable>(std::move(known));
+    before.erase(was);
+  }
+  lookups_[kFirstIdentity].checkedAt = 0;
 }
 
-std::shared_ptr<const KnownVariable> VariableTable::known(int position, bool isRenamed) const {
+void VariableTable::replace(int position, const DORV_Variable& variable) {
+  variables_[position].fpImpl = variable.fpImpl;
+  update(variables_[position], /*isRenamed=*/true);
+}
+
+std::shared_ptr<const KnownVariable> VariableTable::known(int position) const {
   const Stored& variable = variables_[position];
-  if (!variable.fpImpl.IsValid()) return variable.known;
+  return atItsPlace(withChanges(variable, variable.known, /*isRenamed=*/false), position);
+}
+
+std::shared_ptr<const KnownVariable> VariableTable::withChanges(
+    const Stored& variable, const std::shared_ptr<const KnownVariable>& known, bool isRenamed) {
+  if (!variable.fpImpl.IsValid()) return known;
   const LocallyUniqueID id = variable.GetID();
-  if (variable.known->present == id && variable.known->name == variable.GetName())
-    return variable.known;
-  return std::make_shared<KnownVariable>(variable.known->as(id, variable.GetName(), isRenamed));
+  if (known->present == id && known->name == variable.GetName()) return known;
+  return std::make_shared<KnownVariable>(known->as(id, variable.GetName(), isRenamed));
+}
+
+std::shared_ptr<const KnownVariable> VariableTable::atItsPlace(
+    std::shared_ptr<const KnownVariable> known, int position) const {
+  if (!known->isOfAnother || position >= std::ssize(cases_->places)) return known;
+  const KnownVariable& there = *cases_->places[position].variable;
+  if (!sameName(there.name, known->name) || hasRemoved(there) || findFirst(there.first) >= 0)
+    return known;
+  // Who was given the name needn't be the one that the description is of.
+  const bool isDescribedAsOther = known->first != known->present;
+  KnownVariable next{there.first, there.firstName, known->present, known->name};
+  next.isDescribedAsOther = isDescribedAsOther;
+  return std::make_shared<KnownVariable>(std::move(next));
 }
 
 std::shared_ptr<const CasePlaces> VariableTable::places() const {
@@ -138,11 +181,16 @@ std::shared_ptr<const CasePlaces> VariableTable::places() const {
 
 void VariableTable::fixCases() {
   for (int position = 0; position < size(); ++position) {
-    Stored& variable = variables_[position];
-    if (variable.known->isItself) continue;
+    std::shared_ptr<const KnownVariable>& variable = variables_[position].known;
+    if (variable->isItself && !variable->isOfAnother) continue;
     // What its cases have is what it says that it is.
-    variable.known = std::make_shared<KnownVariable>(
-        KnownVariable{DORV_VariableImpl::newIdentity(), variable.GetID(), variable.GetName()});
+    variable = known(position);
+    KnownVariable next = *variable;
+    if (!next.isItself)
+      next = KnownVariable::made(DORV_VariableImpl::newIdentity(), variable->name);
+    next.present = variable->present;
+    next.isOfAnother = false;
+    variable = std::make_shared<KnownVariable>(std::move(next));
     lookups_[kFirstIdentity].checkedAt = 0;
     version_ = ++lastVersion;
   }
@@ -155,34 +203,51 @@ void VariableTable::expectCases() {
   hasCases_ = false;
 }
 
-std::shared_ptr<const KnownVariable> VariableTable::knownInCases(int position) const {
-  if (position >= std::ssize(cases_->places)) return nullptr;
-  const std::shared_ptr<const KnownVariable>& there = cases_->places[position].variable;
-  const int here = findFirst(there->first);
-  return here < 0 ? there : known(here);
+CasePlaces VariableTable::withPresentNames(CasePlaces cases) const {
+  for (CasePlace& each : cases.places)
+    if (const int here = findFirst(each.variable->first); here >= 0)
+      each.variable = std::make_shared<KnownVariable>(known(here)->itself());
+  return cases;
+}
+
+void VariableTable::fixNames() {
+  for (Stored& variable : variables_)
+    variable.known = std::make_shared<KnownVariable>(
+        KnownVariable::made(variable.known->first, variable.GetName()));
+  version_ = ++lastVersion;
 }
 
 void VariableTable::continueFrom(const VariableTable& before) {
+  for (int position = 0; position < size(); ++position)
+    variables_[position].known = known(position);
   for (const auto& [id, each] : before.removed_)
     if (findFirst(each.variable->first) < 0) removed_.try_emplace(id, each);
   if (before.cases_->places.empty() && !before.hasCases_) return expectCases();
-  cases_ = before.cases_;
+  cases_ = std::make_shared<CasePlaces>(before.withPresentNames(*before.cases_));
   hasCases_ = before.hasCases_;
   version_ = ++lastVersion;
   for (int position = 0; position < size(); ++position) {
-    const std::shared_ptr<const KnownVariable> here = known(position),
-                                               there = before.knownInCases(position);
-    if (!there || hasRemoved(*there)) continue;
-    if (here->first == there->first || before.findFirst(here->first) >= 0) continue;
-    const std::string& ownName = there->isItself ? there->name : there->ownName;
-    // A rename is undone by the dictionary that the source had before, unless that has another
-    // variable of the new name.
-    const bool isRenamedBack = there->isItself && there->sharesIdentityWith(*here) &&
-                               find(UpperCaseName(ownName).text(), 0) < 0;
-    variables_[position].known =
-        std::make_shared<KnownVariable>(isRenamedBack || sameName(ownName, here->name)
-                                            ? KnownVariable{there->first, here->present, here->name}
-                                            : there->describedAsOther(here->present, here->name));
+    std::shared_ptr<const KnownVariable>& here = variables_[position].known;
+    const int own = before.findFirst(here->first);
+    if (own >= 0 && !before.known(own)->isOfAnother) continue;
+    KnownVariable next = KnownVariable::made(here->identities().front(), here->name);
+    next.present = here->present;
+    next.isOfAnother = true;
+    std::shared_ptr<const KnownVariable> there;
+    if (position < std::ssize(cases_->places))
+      there = cases_->places[position].variable;
+    else if (position < before.size())  // one that was appended
+      there = std::make_shared<KnownVariable>(before.known(position)->itself());
+    if (there) {
+      if (here->first == there->first) continue;  // It was deleted, and is back.
+      // A rename is undone by the dictionary that the source had before, unless that has another
+      // variable of the new name.
+      const bool isRenamedBack =
+          there->sharesIdentityWith(*here) && find(UpperCaseName(there->name).text(), 0) < 0;
+      if ((isRenamedBack || sameName(there->name, here->name)) && !hasRemoved(*there))
+        next = {there->first, there->firstName, here->present, here->name};
+    }
+    here = std::make_shared<KnownVariable>(std::move(next));
   }
   lookups_[kFirstIdentity].checkedAt = 0;
 }
@@ -192,10 +257,8 @@ int VariableTable::findFirst(LocallyUniqueID id) const {
 }
 
 bool VariableTable::has(const KnownVariable& variable) const {
-  for (LocallyUniqueID id : variable.identities())
-    for (int position : {findFirst(id), find(id)})
-      if (position >= 0 && known(position)->sharesIdentityWith(variable)) return true;
-  return false;
+  const int position = findFirst(variable.first);
+  return position >= 0 && known(position)->isSameAs(variable);
 }
 
 bool VariableTable::hasRemoved(const KnownVariable& variable) const {
@@ -218,6 +281,21 @@ bool VariableTable::hasCellsOf(int position, const CasePlace& there) const {
   const int type = variables_[position].GetType();
   return firstCell(position + 1) == there.end && (type == 0) == (there.type == 0) &&
          type >= there.type;
+}
+
+int VariableTable::placeIn(const CasePlaces& cases, int position) const {
+  const std::shared_ptr<const KnownVariable> here = known(position);
+  const int type = variables_[position].GetType();
+  const auto isHere = [&](const CasePlace& there) {
+    const KnownVariable& variable = *there.variable;
+    const bool isUnchanged = variable.present == here->present && variable.name == here->name;
+    const bool isSame = variable.first == here->first && variable.isItself && here->isItself;
+    return (isUnchanged || isSame) && (type == 0) == (there.type == 0);
+  };
+  const auto& places = cases.places;
+  if (position < std::ssize(places) && isHere(places[position])) return position;
+  const auto found = std::ranges::find_if(places, isHere);
+  return found == places.end() ? -1 : static_cast<int>(found - places.begin());
 }
 
 int VariableTable::misplaced(const CasePlaces& own) const {
@@ -243,27 +321,34 @@ int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
         names.emplace(UpperCaseName(each.variable->name).text());
     return names.contains(std::string(UpperCaseName(name).text()));
   };
-  const auto isElsewhere = [&](const KnownVariable& there) {
-    const int position = findFirst(there.first);
-    return position >= 0 && known(position)->isItself;
-  };
-  const auto isSame = [&](const KnownVariable& here, const KnownVariable& there) {
-    if (here.first == there.first && there.isItself)
-      return here.isItself || (sameName(here.name, there.name) && !haveName(here.ownName));
-    if (hasRemoved(there) && !isAnew) return false;
-    const bool isKnownAsIt = here.sharesIdentityWith(there);
-    return sameName(here.name, there.name) ? isKnownAsIt || !isElsewhere(there)
-                                           : isKnownAsIt && !haveName(here.name);
+  const auto isSame = [&](int position, const KnownVariable& there) {
+    const std::shared_ptr<const KnownVariable> here = known(position);
+    const bool isCalledSo = sameName(here->name, there.name);
+    // A renamed one is still the same. If its new name is another's there, it was exchanged here.
+    if (here->isSameAs(there))
+      return isCalledSo || !haveName(here->name) || sameName(there.name, there.firstName);
+    // It may have had a name of its own here, which now is another's.
+    const bool isExpected = position < std::ssize(cases_->places) && here->first != there.first &&
+                            cases_->places[position].variable->isSameAs(there);
+    const std::string& ownName =
+        here->isItself ? (isExpected ? cases_->places[position].variable->name : there.name)
+                       : here->ownName;
+    const bool isExchanged = !sameName(ownName, there.name) && haveName(ownName);
+    // Or a new one is in its place.
+    const bool isGone = hasRemoved(there) || (isExpected && !here->isOfAnother);
+    if (!isCalledSo || isExchanged || (isGone && !isAnew)) return false;
+    // Both may be views of one survey that show its variables the other way round.
+    const auto isHere = [&](const CasePlace& each) { return each.variable->isSameAs(*here); };
+    return !has(there) || std::ranges::any_of(others.places, isHere);
   };
   for (int position = 0; position < std::ssize(others.places); ++position) {
     const CasePlace& there = others.places[position];
     const KnownVariable& variable = *there.variable;
     if (position < size()) {
-      if (!isSame(*known(position), variable) || !hasCellsOf(position, there) ||
+      if (!isSame(position, variable) || !hasCellsOf(position, there) ||
           (hasNone && variables_[position].GetType() != there.type))
         return position;
-    } else if (hasNone || isElsewhere(variable) ||
-               find(UpperCaseName(variable.name).text(), 0) >= 0) {
+    } else if (hasNone || has(variable) || find(UpperCaseName(variable.name).text(), 0) >= 0) {
       return position;
     }
   }
@@ -354,15 +439,18 @@ void VariableTable::update(const DORV_Variable& stored, bool isRenamed) noexcept
   const int cells = stored.fpImpl.IsValid() ? CellCount(stored.GetType()) : 1;
   shiftCells(position + 1, cells - (firstCell(position + 1) - firstCell(position)));
   try {
+    Stored& variable = variables_[position];
+    variable.known = atItsPlace(
+        withChanges(variable, atItsPlace(variable.known, position), isRenamed), position);
     for (Key key : {kName, kIdentity, kFirstIdentity})
       if (lookups_[key].checkedAt != 0) enter(key, position);
-    variables_[position].known = known(position, isRenamed);
   } catch (const std::bad_alloc&) {
     dropLookups();
   }
 }
 
 void VariableTable::doubt() noexcept {
+  version_ = ++lastVersion;
   for (Lookup& lookup : lookups_) lookup.checkedAt = 0;
 }
 

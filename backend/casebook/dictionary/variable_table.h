@@ -41,6 +41,10 @@ class VariableTable {
   // Where the variables lie in a case that is made now. Cases keep it, so it is made only once for
   // each version.
   std::shared_ptr<const CasePlaces> places() const;
+  // The same for earlier cases, with the names that the variables have got since.
+  CasePlaces withPresentNames(CasePlaces cases) const;
+  // For a dictionary that has just been read: the variables have come under these names.
+  void fixNames();
   // The same for the cases that the source has; null before.
   std::shared_ptr<const CasePlaces> ownCases() const { return hasCases_ ? cases_ : nullptr; }
   void fixCases();
@@ -55,6 +59,8 @@ class VariableTable {
   // The same for cases of another source, which this one is to get. They may have further variables
   // at their end, unless the two sources have no variable in common.
   int misplacedOfOthers(const CasePlaces& others) const;
+  // The place of one of the table's variables in cases that were made before a change, or -1.
+  int placeIn(const CasePlaces& cases, int position) const;
   // Whether the table has one of these variables.
   bool sharesAnyOf(const CasePlaces& cases) const;
   // Changes with the variables, their widths, names and identities, and never comes back. A copy
@@ -66,6 +72,8 @@ class VariableTable {
   // one doesn't get its values, whatever description it has.
   void remove(int first, int end);
   void assign(const std::vector<DORV_Variable>& variables);
+  // With one that has its identity, and may have another name.
+  void replace(int position, const DORV_Variable& variable);
 
   // The first match, from `start` on and then from 0 on, or -1.
   int find(std::string_view upperCaseName, int start) const;
@@ -121,9 +129,12 @@ class VariableTable {
   // A removed one that has come back is itself.
   std::shared_ptr<const KnownVariable> knownWhenInserted(int position, const Stored& variable);
   // What the variable is known as, if its handle has reported all changes or not.
-  std::shared_ptr<const KnownVariable> known(int position, bool isRenamed = false) const;
-  // The same for the one whose value is there in the cases that the source has or expects, or null.
-  std::shared_ptr<const KnownVariable> knownInCases(int position) const;
+  std::shared_ptr<const KnownVariable> known(int position) const;
+  static std::shared_ptr<const KnownVariable> withChanges(
+      const Stored& variable, const std::shared_ptr<const KnownVariable>& known, bool isRenamed);
+  // One that is of another source is this one's variable if it has the place and the name.
+  std::shared_ptr<const KnownVariable> atItsPlace(std::shared_ptr<const KnownVariable> known,
+                                                  int position) const;
   int findFirst(LocallyUniqueID id) const;
   bool has(const KnownVariable& variable) const;
   bool hasRemoved(const KnownVariable& variable) const;

@@ -31,6 +31,10 @@ void WholeDictionary::fixCases(const DORV_DataSource& source) {
   source.pData->caseVersion = table.version();
 }
 
+void WholeDictionary::fixNames(const DORV_DataSource& source) {
+  source.pData->fDictionary.fixNames();
+}
+
 void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
   view.pData->parentsCases = placesOf(*view.pData->parent);
 }
@@ -94,18 +98,19 @@ void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataS
 void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other,
                                     const std::shared_ptr<const CasePlaces>& cases) {
   DORV_DataSource::DictionaryRecord& data = *source.pData;
-  const std::uint64_t version = data.fDictionary.version();
+  const VariableTable& others = other.pData->fDictionary;
+  const std::uint64_t version = data.fDictionary.version(), otherVersion = others.version();
   const std::string &encoding = data.encoding, &otherEncoding = other.pData->encoding;
-  if (version == cases->version && encoding == otherEncoding) return;
+  if (version == otherVersion && version == cases->version && encoding == otherEncoding) return;
   const auto isThis = [&](const DORV_DataSource::DictionaryRecord::Suited& each) {
-    return each.version == version && each.cases == cases && each.encodings[0] == encoding &&
-           each.encodings[1] == otherEncoding;
+    return each.versions[0] == version && each.versions[1] == otherVersion && each.cases == cases &&
+           each.encodings[0] == encoding && each.encodings[1] == otherEncoding;
   };
   if (std::ranges::any_of(data.suited, isThis)) return;
-  checkCases(source, other, *cases);
+  checkCases(source, other, others.withPresentNames(*cases));
   constexpr std::size_t kMost = 16;  // sources that are joined case by case
   if (data.suited.size() == kMost) data.suited.clear();
-  data.suited.push_back({version, cases, {encoding, otherEncoding}});
+  data.suited.push_back({{version, otherVersion}, cases, {encoding, otherEncoding}});
 }
 
 LocallyUniqueID WholeDictionary::ownIdentity(DORV_DataSource& source, int variable) {
@@ -167,4 +172,17 @@ CellRange WholeDictionary::cellsOf(const DORV_DataSource& source, int variable) 
   const VariableTable& table = source.pData->fDictionary;
   REQUIRE(0 <= variable && variable <= table.size());
   return {table.firstCell(variable), table.firstCell(std::min(variable + 1, table.size()))};
+}
+
+CellRange WholeDictionary::cellsOf(const DORV_DataSource& source, int variable,
+                                   const CasePlaces& cases) {
+  const VariableTable& table = source.pData->fDictionary;
+  if (cases.version == table.version()) return cellsOf(source, variable);
+  REQUIRE(0 <= variable && variable <= table.size());
+  if (variable == table.size()) return {cases.cells(), cases.cells()};
+  const int place = table.placeIn(cases, variable);
+  if (place < 0) refuseCasesOf(source, variable);
+  const CellRange cells = {place == 0 ? 0 : cases.places[place - 1].end, cases.places[place].end};
+  REQUIRE(cells.end - cells.first >= CellCount(table[variable].GetType()));
+  return cells;
 }

@@ -29,9 +29,14 @@ struct PastDictionary {
 struct WholeDictionary {
   // A variable's place in a case. The number of variables gives an empty one at the end.
   static CellRange cellsOf(const DORV_DataSource& source, int variable);
+  // The same in a case that was made when the source's variables lay so. Error 1209 if this one has
+  // no place there.
+  static CellRange cellsOf(const DORV_DataSource& source, int variable, const CasePlaces& cases);
 
   // Where the variables lie in a case that is made now.
   static std::shared_ptr<const CasePlaces> placesOf(const DORV_DataSource& source);
+  // For a dictionary that has just been read.
+  static void fixNames(const DORV_DataSource& source);
   // Notes that the source's cases have the form that its dictionary says.
   static void fixCases(const DORV_DataSource& source);
   // The same for the cases of its parent, through which a view finds its own.
