@@ -202,6 +202,14 @@ bool validateNumeric(std::string_view text) {
   return false;
 }
 
+Value withoutError(const Value& number, int scale, Arena& arena) {
+  constexpr int kMorePlaces = 4;
+  const int places = scale + kMorePlaces;
+  return scale < 0 || DecimalDigits(number.text()).places() <= places
+             ? number
+             : Decimal::parse(number.text()).rounded(places).toValue(number.type, arena);
+}
+
 Value convertNumericText(Value value, int scale, Arena& arena) {
   if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
   if (value.text().find_first_of("eE") != std::string_view::npos) {

@@ -102,10 +102,12 @@ void validateHavingExpression(Validation& v, const Scope& scope) {
   if (!having) return;
   validateCondition(v, scope, having, Place::kHaving);
   // Here a column must be a key itself, not just a part of one.
-  for (const SqlValExp* value : ungroupedValues(having, {})) {
-    if (variesInGroup(*value, scope.stmt)) {
-      failUnder(Message::SetFunctionInExpression, Message::InvalidHavingColumn);
-    }
+  const auto varies = [&](const SqlValExp* value) { return variesInGroup(*value, scope.stmt); };
+  if (std::ranges::any_of(ungroupedValues(having, {}), varies)) {
+    std::string text = damdrv_getErrorString(Message::InvalidHavingColumn);
+    if (std::ranges::none_of(ungroupedValues(having, scope.stmt.groupBy), varies))
+      text += " Test an expression of GROUP BY in WHERE, or around the query in FROM.";
+    failWithText(Message::SetFunctionInExpression, text);
   }
   checkSumsAreOfNumbers(having, Message::SetFunctionInExpression);
 }

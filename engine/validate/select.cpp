@@ -285,7 +285,8 @@ const SqlValExp* selectItemLike(Validation& v, const Scope& scope, const SqlValE
   SqlValExp* const copy = copyTree(v.tree, &key);
   const auto isRenamed = [&](const SqlColNode* column) {
     const SqlValExp* const item = selectItemNamed(scope.stmt, *column);
-    return item && !(item->column() && sameName(item->column()->name, column->name));
+    const bool isColumn = item && item->column() && !item->setFunctions;
+    return item && !(isColumn && sameName(item->column()->name, column->name));
   };
   if (copy->setFunctions || !std::ranges::any_of(nodesOf<SqlColNode>(copy), isRenamed) ||
       !succeedsQuietly([&] { validateExpression(v, scope, *copy, Place::kSelectList); }))

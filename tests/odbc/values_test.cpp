@@ -376,7 +376,8 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeOrTypeDeclaredForIt) {
   const Site site;
   Connected connection(site.store());
   connection.run("CREATE TABLE t (q NUMERIC(8, 2), s VARCHAR(5), d DOUBLE)");
-  const double third = 10. / 3, tiny = 1e-200, huge = 1e200, missing = std::nan("");
+  const double third = 10. / 3, rest = 100 - 99.01, tiny = 1e-200, huge = 1e200;
+  const double missing = std::nan("");
   const struct {
     const char* column;
     SQLSMALLINT cType, sqlType;
@@ -389,6 +390,8 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeOrTypeDeclaredForIt) {
                {"q", SQL_C_CHAR, SQL_NUMERIC, 0, 0, "123456.7", "123456.70"},
                {"q", SQL_C_CHAR, SQL_NUMERIC, 9, 0, "1234567", "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &third, "3.33"},
+               {"q", SQL_C_DOUBLE, SQL_DOUBLE, 15, 0, &rest, ".99"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 8, 2, &rest, ".99"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &tiny, "0.00"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &huge, "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &missing, "NULL"},

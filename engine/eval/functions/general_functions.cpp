@@ -81,7 +81,7 @@ Value cutTo(int size, const Value& value, Arena& arena) {
 Value castToSize(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
         call.node().resultType);
-  const Value value = cast<Message::CastInput>(call);
+  Value value = cast<Message::CastInput>(call);
   if (value.type == SQL_TIME && value.isLiteral()) {
     SqlDateTime whole = *value.dateTime;
     whole.fraction = 0;
@@ -98,6 +98,7 @@ Value castToSize(Call& call) {
     return cutTo(size, convert(plain, value.type, call.arena()), call.arena());
   }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
+  if (isFloating(call.raw(0).type)) value = withoutError(value, scale, call.arena());
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   // Of '007' and '1e3', others need the plain digits.
   if (scale < 0) return Decimal::parse(value.text()).toValue(value.type, call.arena());

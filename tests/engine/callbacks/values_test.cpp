@@ -35,6 +35,7 @@ TEST_F(Values, AreCheckedAndConvertedOnTheirWayIntoARow) {
   };
   const int32_t seven = 7;
   const int64_t huge = INT64_MAX;
+  const double difference = 100 - 99.01;
   const SqlDateTime leapDay{.day = 29, .month = 1, .year = 2024}, noDay{.day = 30, .month = 1};
   const Given null{SQL_CHAR, nullptr, XO_NULL_DATA};
   const struct {
@@ -52,6 +53,7 @@ TEST_F(Values, AreCheckedAndConvertedOnTheirWayIntoARow) {
       {"i", {null}, "NULL value specified for NON-NULLABLE column:i."},
       {"i", {}, "Value for column:i is not specified."},
       {"m", {{SQL_NUMERIC, "1.239", XO_NTS}}, "1.23"},
+      {"m", {{SQL_DOUBLE, &difference, 8}}, "0.99"},
       {"m", {{SQL_NUMERIC, "12a", XO_NTS}}, "Invalid numeric literal."},
       {"m", {{SQL_DECIMAL, "1,5", XO_NTS}}, "Invalid numeric literal."},
       {"c", {{SQL_DECIMAL, "1,5", XO_NTS}}, "Invalid numeric literal."},
