@@ -108,13 +108,13 @@ bool mentions(const std::vector<std::u16string>& texts, std::u16string_view name
   });
 }
 
-// The texts that have created the view and those that it reads.
-std::vector<std::u16string> textsBehind(OdbcSession& session, Name view) {
+// The text that has created the view, and those of the views that it reads.
+std::vector<std::u16string> textsBehind(OdbcSession& session, Name view,
+                                        const std::u16string& text) {
   std::vector<TextRow> others =
-      session.rowsOf(u"SELECT name, sql FROM sqlite_master WHERE type = 'view' ORDER BY name = " +
+      session.rowsOf(u"SELECT name, sql FROM sqlite_master WHERE type = 'view' AND name <> " +
                      quotedForDatabase(view, '\''));
-  std::vector<std::u16string> texts{others.back().text(2)};
-  others.pop_back();
+  std::vector<std::u16string> texts{text};
   for (size_t known = 0; std::exchange(known, texts.size()) < texts.size();) {
     std::erase_if(others, [&](const TextRow& other) {
       const bool isRead = mentions(texts, other.text(1));
@@ -143,14 +143,14 @@ bool readsLongKeys(OdbcSession& session, const std::vector<std::u16string>& text
 void findLooseTypes(OdbcSession& session, LooseValues& values, Name table,
                     std::vector<CatalogColumn>& columns) {
   const std::vector<TextRow> views = session.rowsOf(
-      u"SELECT CAST(substr(sqlite_version(), 3) AS INTEGER) > 40 "
+      u"SELECT CAST(substr(sqlite_version(), 3) AS INTEGER) > 40, sql "
       u"FROM sqlite_master WHERE type = 'view' AND name = " +
       quotedForDatabase(table, '\''));
   const bool isView = !views.empty();
   // SQLite 3.41 and later say BLOB of what a view selects without a type, too.
   const bool mayBeNoBlob = isView && views.front().text(1) == u"1";
   const std::vector<std::u16string> texts =
-      isView ? textsBehind(session, table) : std::vector<std::u16string>();
+      isView ? textsBehind(session, table, views.front().text(2)) : std::vector<std::u16string>();
   const bool mayBeOfAnyType =
       std::ranges::any_of(texts, [&](const auto& text) { return joinsTypes(session, text); });
   const bool mayHaveLongKeys =
