@@ -60,7 +60,7 @@ void CancelWatch::watch() {
       asleep_ = true;
       wake_.wait(lock, [&] { return !asleep_ || stopping_; });
     } else if (*cancelled_ || (deadline_ && coarseMilliseconds() > deadline_)) {
-      odbc().Cancel(handle_);
+      odbc().Cancel(cancelledInstead ? cancelledInstead : handle_);
       if (std::exchange(fired_, true) && prepareOtherCancel) cancelOtherwise(lock);
     }
   }

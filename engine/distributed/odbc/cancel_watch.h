@@ -38,6 +38,10 @@ class CancelWatch {
   // which it may take seconds, and returns what then does it, or nothing. It is set before the
   // first call, if at all, and called on the watch's thread.
   std::function<std::function<void()>()> prepareOtherCancel;
+  // An idle statement of the connection, which is cancelled in place of the running one if it is
+  // set. SQLite's driver interrupts all of them, but frees the result of the cancelled one, which
+  // the running call may just be filling.
+  SQLHSTMT cancelledInstead = SQL_NULL_HSTMT;
   // Called after each call that was cancelled, if it is set.
   std::function<void()> afterCancel;
 

@@ -42,6 +42,7 @@ OdbcSession::OdbcSession(const std::u16string& database)
 
 OdbcSession::~OdbcSession() {
   keptStatements.clear();
+  idleStatement_.reset();
   // In a forked child this would end the parent's connection to a server. SQLite would take itself
   // for the last one that has the file open, and delete the log with what others have written.
   if (!dialect->isOurs && process_ != getpid()) {
@@ -187,7 +188,11 @@ void OdbcSession::requireOwnProcess() {
     if (process_ == getpid()) {
       emptyLeftLog();
       // Whoever connects anew may free this connection only then.
-      if (openResults == 0) odbc().Disconnect(connection);
+      if (openResults == 0) {
+        watch.cancelledInstead = SQL_NULL_HSTMT;
+        idleStatement_.reset();
+        odbc().Disconnect(connection);
+      }
     }
     ++replacedFiles;
     addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
@@ -240,6 +245,8 @@ void OdbcSession::enterSchema() {
 }
 
 void OdbcSession::prepareCancel(const std::string& connectString) {
+  if (dialect->isInProcess)
+    watch.cancelledInstead = idleStatement_.emplace(SQL_HANDLE_STMT, database, &connection);
   if (!dialect->endCancelled.empty()) {
     watch.afterCancel = [this] {
       const auto runs = [this](std::string_view text) {

@@ -84,6 +84,7 @@ struct OdbcSession {
   const DamConn* user_ = nullptr;
   const pid_t process_ = getpid();
   std::optional<SqliteFile> file_;
+  std::optional<OdbcHandle> idleStatement_;  // for CancelWatch::cancelledInstead
 };
 
 // Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.
