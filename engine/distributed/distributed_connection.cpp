@@ -301,6 +301,10 @@ void DistributedConnection::setViewText(DamStmt& statement, XmTree& tree, SqlTab
 }
 
 bool DistributedConnection::replaceByTranslation(DamStmt& statement) {
+  // By a query without a table a pool finds out whether it can still give the connection away.
+  if (nodesOf<SqlTableNode>(statement.query).empty())
+    for (const DamDqpDatabase& database : databases_)
+      if (database.provider) database.provider->requireUsable();
   return planTranslation(statement);
 }
 

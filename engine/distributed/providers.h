@@ -98,6 +98,9 @@ class DamDbIpInterface {
   // That of its tables, as far as it is known.
   virtual std::u16string schema() const { return {}; }
 
+  // Fails if the connection is of no use any more, as far as that is known without asking.
+  virtual void requireUsable() {}
+
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
   virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }

@@ -19,6 +19,8 @@ class OdbcDatabase final : public DamDbIpInterface {
   bool takesAllTexts() const override { return session_.takesAllTexts; }
   std::u16string schema() const override { return session_.schema; }
 
+  void requireUsable() override { session_.requireOwnProcess(); }
+
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
     session_.requireLocks();
     changes_.endOpenTransaction();

@@ -670,7 +670,7 @@ TEST_F(Distributed, AnSqliteFileThatReplacesAnotherWantsANewConnection) {
     // In WAL mode this stays in a log beside the file, which the new one must not get.
     EXPECT_EQ(connection->execute("UPDATE lite.t SET day = 1"), 1);
     std::filesystem::rename(path + ".next", path);
-    for (const char* sql : {"SELECT day FROM lite.t", "INSERT INTO lite.t VALUES (3)"})
+    for (const char* sql : {"SELECT 1", "SELECT day FROM lite.t", "INSERT INTO lite.t VALUES (3)"})
       EXPECT_THAT(errorOf(sql), AllOf(HasSubstr("08S01"), HasSubstr("Connect anew"))) << mode;
     connect(servers().sections());
     EXPECT_THAT(rows("SELECT day FROM lite.t"), ElementsAre("2")) << mode;
