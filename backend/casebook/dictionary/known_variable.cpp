@@ -8,7 +8,8 @@
 namespace casebook {
 
 KnownVariable KnownVariable::as(LocallyUniqueID id, const char* newName, bool isRenamed) const {
-  KnownVariable next{first, firstName.empty() ? newName : firstName, id, newName, isOfAnother};
+  KnownVariable next{first,   firstName.empty() ? newName : firstName, id,
+                     newName, givenName.empty() ? newName : givenName, isOfAnother};
   if (isOfAnother && !sameName(newName, name)) next.first = DORV_VariableImpl::newIdentity();
   if (isOfAnother || id == first || (!isItself && id == ownIdentity)) return next;
   const bool hasOwnName = sameName(newName, isItself ? name : ownName);
@@ -25,6 +26,7 @@ KnownVariable KnownVariable::describedAsOther(LocallyUniqueID id,
           .firstName = firstName,
           .present = id,
           .name = newName,
+          .givenName = givenName,
           .isOfAnother = isOfAnother,
           .isDescribedAsOther = true,
           .isItself = false,
@@ -33,11 +35,12 @@ KnownVariable KnownVariable::describedAsOther(LocallyUniqueID id,
 }
 
 KnownVariable KnownVariable::itself() const {
-  return isItself ? *this : KnownVariable{first, firstName, ownIdentity, ownName};
+  return isItself ? *this : KnownVariable{first, firstName, ownIdentity, ownName, givenName};
 }
 
 bool KnownVariable::isSameAs(const KnownVariable& other) const {
-  return first == other.first && isItself && other.isItself && sameName(firstName, other.firstName);
+  return first == other.first && isItself && other.isItself &&
+         (firstName.empty() || other.firstName.empty() || sameName(firstName, other.firstName));
 }
 
 bool KnownVariable::sharesIdentityWith(const KnownVariable& other) const {

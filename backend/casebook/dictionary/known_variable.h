@@ -22,6 +22,7 @@ struct KnownVariable {
   std::string firstName;
   LocallyUniqueID present;  // its description's
   std::string name;
+  std::string givenName;  // that it had when its dictionary was made, or copied from another
   // It came with another source's dictionary, which nobody has put right yet. So it is whoever has
   // its name at its place.
   bool isOfAnother = false;
@@ -34,7 +35,7 @@ struct KnownVariable {
   LocallyUniqueID ownIdentity = {};
 
   static KnownVariable made(LocallyUniqueID id, const std::string& name) {
-    return {id, name, id, name};
+    return {id, name, id, name, name};
   }
   // After it got this identity and name.
   KnownVariable as(LocallyUniqueID id, const char* newName, bool isRenamed) const;

@@ -131,6 +131,7 @@ void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
     KnownVariable known = *was->second;
     if (known.firstName == known.name) known.firstName = variable.GetName();
     known.name = variable.GetName();
+    known.present = variables_.back().GetID();
     variables_.back().known = std::make_shared<KnownVariable>(std::move(known));
     before.erase(was);
   }
@@ -163,7 +164,9 @@ std::shared_ptr<const KnownVariable> VariableTable::atItsPlace(
     return known;
   // Who was given the name needn't be the one that the description is of.
   const bool isDescribedAsOther = known->first != known->present;
-  KnownVariable next{there.first, there.firstName, known->present, known->name};
+  KnownVariable next = there;
+  next.present = known->present;
+  next.name = known->name;
   next.isDescribedAsOther = isDescribedAsOther;
   return std::make_shared<KnownVariable>(std::move(next));
 }
@@ -199,6 +202,13 @@ void VariableTable::fixCases() {
 }
 
 void VariableTable::expectCases() {
+  for (Stored& variable : variables_) {
+    if (variable.known->givenName == variable.known->name) continue;
+    KnownVariable known = *variable.known;
+    known.givenName = known.name;
+    variable.known = std::make_shared<KnownVariable>(std::move(known));
+    version_ = ++lastVersion;
+  }
   cases_ = places();
   hasCases_ = false;
 }
@@ -228,8 +238,12 @@ void VariableTable::continueFrom(const VariableTable& before) {
   version_ = ++lastVersion;
   for (int position = 0; position < size(); ++position) {
     std::shared_ptr<const KnownVariable>& here = variables_[position].known;
-    const int own = before.findFirst(here->first);
-    if (own >= 0 && !before.known(own)->isOfAnother) continue;
+    if (const std::shared_ptr<const KnownVariable> own = before.ownVariable(*here)) {
+      KnownVariable known = *here;
+      known.givenName = own->givenName;
+      here = std::make_shared<KnownVariable>(std::move(known));
+      continue;
+    }
     KnownVariable next = KnownVariable::made(here->identities().front(), here->name);
     next.present = here->present;
     next.isOfAnother = true;
@@ -245,7 +259,7 @@ void VariableTable::continueFrom(const VariableTable& before) {
       const bool isRenamedBack =
           there->sharesIdentityWith(*here) && find(UpperCaseName(there->name).text(), 0) < 0;
       if ((isRenamedBack || sameName(there->name, here->name)) && !hasRemoved(*there))
-        next = {there->first, there->firstName, here->present, here->name};
+        next = {there->first, there->firstName, here->present, here->name, there->givenName};
     }
     here = std::make_shared<KnownVariable>(std::move(next));
   }
@@ -259,6 +273,13 @@ int VariableTable::findFirst(LocallyUniqueID id) const {
 bool VariableTable::has(const KnownVariable& variable) const {
   const int position = findFirst(variable.first);
   return position >= 0 && known(position)->isSameAs(variable);
+}
+
+std::shared_ptr<const KnownVariable> VariableTable::ownVariable(const KnownVariable& other) const {
+  const int position = findFirst(other.first);
+  if (position < 0) return nullptr;
+  std::shared_ptr<const KnownVariable> here = known(position);
+  return !here->isOfAnother && here->itself().isSameAs(other.itself()) ? here : nullptr;
 }
 
 bool VariableTable::hasRemoved(const KnownVariable& variable) const {
@@ -285,17 +306,19 @@ bool VariableTable::hasCellsOf(int position, const CasePlace& there) const {
 
 int VariableTable::placeIn(const CasePlaces& cases, int position) const {
   const std::shared_ptr<const KnownVariable> here = known(position);
-  const int type = variables_[position].GetType();
-  const auto isHere = [&](const CasePlace& there) {
-    const KnownVariable& variable = *there.variable;
-    const bool isUnchanged = variable.present == here->present && variable.name == here->name;
-    const bool isSame = variable.first == here->first && variable.isItself && here->isItself;
-    return (isUnchanged || isSame) && (type == 0) == (there.type == 0);
+  const int type = variables_[position].GetType(), count = static_cast<int>(cases.places.size());
+  const auto isAt = [&](int place) {
+    if (place < 0 || place >= count) return false;
+    const KnownVariable& there = *cases.places[place].variable;
+    const bool isUnchanged =
+        place == position && there.present == here->present && there.name == here->name;
+    return (isUnchanged || there.isSameAs(*here)) && (type == 0) == (cases.places[place].type == 0);
   };
-  const auto& places = cases.places;
-  if (position < std::ssize(places) && isHere(places[position])) return position;
-  const auto found = std::ranges::find_if(places, isHere);
-  return found == places.end() ? -1 : static_cast<int>(found - places.begin());
+  // Few have come or gone before it.
+  for (int distance = 0; distance < std::max(count, position + 1); ++distance)
+    for (int place : {position + distance, position - distance})
+      if (isAt(place)) return place;
+  return -1;
 }
 
 int VariableTable::misplaced(const CasePlaces& own) const {
@@ -324,9 +347,10 @@ int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
   const auto isSame = [&](int position, const KnownVariable& there) {
     const std::shared_ptr<const KnownVariable> here = known(position);
     const bool isCalledSo = sameName(here->name, there.name);
-    // A renamed one is still the same. If its new name is another's there, it was exchanged here.
+    // A renamed one is still the same. But if its name is another's there, that must have been so
+    // when it was given its own here.
     if (here->isSameAs(there))
-      return isCalledSo || !haveName(here->name) || sameName(there.name, there.firstName);
+      return isCalledSo || !haveName(here->name) || sameName(there.name, here->givenName);
     // It may have had a name of its own here, which now is another's.
     const bool isExpected = position < std::ssize(cases_->places) && here->first != there.first &&
                             cases_->places[position].variable->isSameAs(there);
@@ -440,6 +464,7 @@ void VariableTable::update(const DORV_Variable& stored, bool isRenamed) noexcept
   shiftCells(position + 1, cells - (firstCell(position + 1) - firstCell(position)));
   try {
     Stored& variable = variables_[position];
+    if (variable.fpImpl.IsValid()) beginWith(variable, position);
     variable.known = atItsPlace(
         withChanges(variable, atItsPlace(variable.known, position), isRenamed), position);
     for (Key key : {kName, kIdentity, kFirstIdentity})
@@ -447,6 +472,20 @@ void VariableTable::update(const DORV_Variable& stored, bool isRenamed) noexcept
   } catch (const std::bad_alloc&) {
     dropLookups();
   }
+}
+
+// A variable that was made without a name is whoever its first description is of.
+void VariableTable::beginWith(Stored& variable, int position) {
+  const LocallyUniqueID id = variable.GetID();
+  if (!variable.known->name.empty() || variable.known->present == id) return;
+  const bool isInCases = position < std::ssize(cases_->places) &&
+                         cases_->places[position].variable->first == variable.known->first;
+  const bool isAnothers = isInCases || findFirst(id) >= 0;
+  KnownVariable known =
+      KnownVariable::made(isAnothers ? variable.known->first : id, variable.GetName());
+  known.present = id;
+  known.isDescribedAsOther = isAnothers;
+  variable.known = std::make_shared<KnownVariable>(std::move(known));
 }
 
 void VariableTable::doubt() noexcept {

@@ -130,6 +130,7 @@ class VariableTable {
   std::shared_ptr<const KnownVariable> knownWhenInserted(int position, const Stored& variable);
   // What the variable is known as, if its handle has reported all changes or not.
   std::shared_ptr<const KnownVariable> known(int position) const;
+  void beginWith(Stored& variable, int position);
   static std::shared_ptr<const KnownVariable> withChanges(
       const Stored& variable, const std::shared_ptr<const KnownVariable>& known, bool isRenamed);
   // One that is of another source is this one's variable if it has the place and the name.
@@ -137,6 +138,8 @@ class VariableTable {
                                                   int position) const;
   int findFirst(LocallyUniqueID id) const;
   bool has(const KnownVariable& variable) const;
+  // The same variable here, if it didn't come with another source's dictionary; else null.
+  std::shared_ptr<const KnownVariable> ownVariable(const KnownVariable& other) const;
   bool hasRemoved(const KnownVariable& variable) const;
   // Whether all of these are removed, and none has come back.
   bool hasRemovedAll(const CasePlaces& cases) const;

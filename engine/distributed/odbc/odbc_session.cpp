@@ -191,6 +191,7 @@ void OdbcSession::requireOwnProcess() {
       if (openResults == 0) {
         watch.cancelledInstead = SQL_NULL_HSTMT;
         idleStatement_.reset();
+        keptStatements.clear();
         odbc().Disconnect(connection);
       }
     }
