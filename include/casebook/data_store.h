@@ -17,10 +17,10 @@ class IndependentDataStore : public DORV_DataSource {
 
   // `row` has GetObsAreaSize() cells.
   virtual void AddRow(const OBS* row) = 0;
-  // A case of this store, or of another source whose variables are the first of this store's; the
-  // others become missing or blank. Error 1209 names a variable that lies elsewhere in a case, or
-  // in whose place another has come, and, if the two dictionaries have no variable in common, one
-  // that differs in its name or type. Texts must be in the same encoding.
+  // A case of this store, or of another source whose variables are the first of this store's, place
+  // by place, in name and type; the others become missing or blank. One that was renamed here since
+  // the store got the source's dictionary is still the same, and one that was deleted at the end is
+  // left out. Else error 1209 names the first that differs. Texts must be in the same encoding.
   void AddCase(const DORV_Case& row);
   virtual void Close() = 0;
 

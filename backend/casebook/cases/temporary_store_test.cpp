@@ -522,6 +522,43 @@ TEST(DataSource, TakesAnotherSurveysCasesByNameHoweverItsDescriptionsAreUsed) {
   EXPECT_EQ(errorOf([&] { asBefore.AddCase(cases->GetCase()); }), 1209);
 }
 
+TEST(DataSource, KnowsVariablesWhoseDescriptionsAndNamesAreUsedAgain) {
+  Store survey({{"t1", 0}, {"t2", 0}}, {{"1", "2"}});
+  const auto rename = [](DORV_DataSource& source, std::initializer_list<const char*> names) {
+    int index = 0;
+    for (const char* name : names) source.GetVariable(index++).SetName(name);
+  };
+  TempFileDataStore later(&survey);
+  rename(later, {"t2", "t3"});
+  EXPECT_EQ(rowsOf(later), (Rows{{"1", "2"}}));
+  TempFileDataStore latest(&later);
+  rename(latest, {"t3", "t4"});
+  EXPECT_EQ(rowsOf(latest), (Rows{{"1", "2"}}));
+
+  // The second has the first one's properties, and a view renames it.
+  survey.GetVariable(1) = survey.GetVariable(0);
+  survey.GetVariable(1).SetName("t2");
+  DORV_CProjection view(survey, std::array{1U, 0U}.data(), 2);
+  rename(view, {"second"});
+  EXPECT_EQ(rowsOf(view), (Rows{{"2", "1"}}));
+
+  // So has a new one that takes the old one's name.
+  const Cases cases(survey.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  const DORV_Variable first = survey.GetVariable(0);
+  survey.MakeVariable(0) = first;
+  rename(survey, {"t1_old", "t2", "t1"});
+  EXPECT_EQ(cases->GetNumericValue(0), 1);
+  EXPECT_EQ(errorOf([&] { cases->SetColumnValue(2, 9); }), 1209);
+  EXPECT_EQ(rowsOf(survey), (Rows{{"1", "2", "."}}));
+
+  TempFileDataStore shorter(&survey);
+  shorter.DeleteVariables(1, 2);
+  shorter.AddCase(cases->GetCase());
+  Store another({{"t1_old", 0}});
+  EXPECT_EQ(errorOf([&] { another.AddCase(cases->GetCase()); }), 1209);
+}
+
 TEST(DataSource, AViewNoticesThatItsParentsVariablesHaveMoved) {
   Store parent({{"a", 0}, {"b", 0}});
   const unsigned second = 1;
