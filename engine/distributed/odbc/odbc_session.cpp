@@ -76,7 +76,7 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 // it: in another schema, or with the application's settings. So the text says whose it is, in a
 // word that drivers know or pass over.
 void OdbcSession::logOn(const std::string& givenString) const {
-  awaitOldLog(givenString);  // also if the dialect isn't known yet
+  if (dialect->isInProcess) awaitOldLog(givenString);
   const size_t use = dialect->isInProcess ? SqliteFile::markIn(givenString) + replacedFiles : 0;
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema) + use) +

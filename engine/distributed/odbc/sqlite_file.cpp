@@ -1,20 +1,17 @@
 #include "engine/distributed/odbc/sqlite_file.h"
 
 #include <fcntl.h>
-#include <odbcinst.h>
 #include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
-#include <climits>
 #include <filesystem>
 #include <mutex>
 #include <optional>
 #include <sstream>
 
 #include "platform/file.h"
-#include "platform/library.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -56,18 +53,6 @@ bool isUnused(const std::string& index, const Identity& identity) {
          head[kFrames] == 0 && head[kPages] == 0;
 }
 
-// As odbc.ini has it.
-std::string databaseOf(const std::string& source) {
-  static const auto read = [] {
-    const auto library = platform::Library::load("libodbcinst.so.2");
-    if (library) library.pin();
-    return library.find<decltype(SQLGetPrivateProfileString)>("SQLGetPrivateProfileString");
-  }();
-  char path[PATH_MAX] = {};
-  if (read) read(source.c_str(), "Database", "", path, sizeof path, "odbc.ini");
-  return path;
-}
-
 constinit std::mutex openFilesMutex;
 const int watchesForks =
     pthread_atfork([] { openFilesMutex.lock(); }, [] { openFilesMutex.unlock(); },
@@ -78,19 +63,13 @@ const int watchesForks =
 constinit SqliteFile::Open* SqliteFile::first_ = nullptr;
 
 std::string SqliteFile::pathIn(const std::string& connectString) {
-  const std::string words = platform::toLower(connectString);
-  const auto valueOf = [&](std::string_view keyword) -> std::string {
-    const size_t found = words.find(keyword);
-    if (found == std::string::npos) return {};
-    const size_t start = found + keyword.size();
-    const std::string value = connectString.substr(start, connectString.find(';', start) - start);
-    return std::string(platform::trim(std::string_view(value), "{} "));
-  };
-  std::string path = valueOf("database=");
-  if (const std::string source = valueOf("dsn="); path.empty() && !source.empty())
-    path = databaseOf(source);
+  constexpr std::string_view kKeyword = "database=";
+  const size_t found = platform::toLower(connectString).find(kKeyword);
+  if (found == std::string::npos) return {};
+  const size_t start = found + kKeyword.size();
+  const std::string value = connectString.substr(start, connectString.find(';', start) - start);
   std::error_code error;  // SQLite's logs lie beside the file that a link leads to
-  return std::filesystem::canonical(path, error);
+  return std::filesystem::canonical(platform::trim(std::string_view(value), "{} "), error);
 }
 
 size_t SqliteFile::markIn(const std::string& connectString) {
