@@ -68,7 +68,6 @@ class OdbcResult final : public DatabaseResult {
     SQLLEN rows = -1;
     isRead_ = SQL_SUCCEEDED(odbc().RowCount(handle_, &rows)) && rows >= 0;
     isCursor_ = session.dialect->failuresEndCursors && !isRead_;
-    ++session.openResults;
     session.openCursors += isCursor_;
     session.mayBeInTransaction |= isCursor_;
     knownFailures_ = session.failures;
@@ -81,7 +80,6 @@ class OdbcResult final : public DatabaseResult {
         while (nextResultSet()) continue;
       });
     outcome_.undo();  // if that has failed
-    --session_.openResults;
     session_.openCursors -= isCursor_;
     session_.mayBeInTransaction &= session_.openCursors > 0;
     if (session_.openCalls > 0) keepStatement();

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <thread>
 
 #include "engine/distributed/odbc/connection_end.h"
 #include "engine/distributed/odbc/odbc_values.h"
@@ -50,7 +49,6 @@ OdbcSession::~OdbcSession() {
     environment.release();
     return;
   }
-  if (file_ && file_->isReplaced()) emptyLeftLog();
   endConnection(connection.release(), environment.release());
 }
 
@@ -76,7 +74,6 @@ void OdbcSession::connect(const ConnectionInformation& information) {
 // it: in another schema, or with the application's settings. So the text says whose it is, in a
 // word that drivers know or pass over.
 void OdbcSession::logOn(const std::string& givenString) const {
-  if (dialect->isInProcess) awaitOldLog(givenString);
   const size_t use = dialect->isInProcess ? SqliteFile::markIn(givenString) + replacedFiles : 0;
   const std::string connectString =
       formatted("Description=Tabulon %zx;", std::hash<std::u16string>()(schema) + use) +
@@ -137,7 +134,6 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   }
   findFile();
   if (file_->isReallyOpen() && SqliteFile::markIn(connectString) == fileBefore) return;
-  emptyLeftLog();
   odbc().Disconnect(connection);
   ++replacedFiles;
   logOn(wordsFor(*dialect) + connectString);
@@ -149,52 +145,9 @@ void OdbcSession::findFile() {
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
-// Those who have the old file open leave it at their next statement.
-void OdbcSession::awaitOldLog(const std::string& connectString) const {
-  using OldLog = SqliteFile::OldLog;
-  constexpr int64_t kMostMilliseconds = 10'000, kMostForIdle = 200;
-  const std::string path = SqliteFile::pathIn(connectString);
-  const int64_t start = coarseMilliseconds();
-  for (OldLog log; (log = SqliteFile::oldLogAt(path)) != OldLog::kNone;) {
-    const int64_t waited = coarseMilliseconds() - start;
-    if (log == OldLog::kIdle && waited > kMostForIdle) return;
-    if (waited > kMostMilliseconds) {
-      addErrorWithState(
-          "08S01", formatted("Database %ls: its file has replaced another that is still in use, "
-                             "whose changes would get into the new one. Connect anew when all "
-                             "connections to the old one have ended.",
-                             database));
-      throw Failure{};
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
-}
-
-// Into the old file, where it belongs. SQLite leaves it there when the last connection ends.
-void OdbcSession::emptyLeftLog() {
-  if (!file_->hasLeftLog()) return;
-  succeedsQuietly([&] {
-    const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
-    for (const std::string text : {"PRAGMA busy_timeout=100", "PRAGMA wal_checkpoint(TRUNCATE)"}) {
-      odbc().ExecDirect(statement, argument(text), SQL_NTS);
-      odbc().FreeStmt(statement, SQL_CLOSE);
-    }
-  });
-}
-
-void OdbcSession::requireOwnProcess() {
+void OdbcSession::requireOwnProcess() const {
   // Opening the new one here could write into it what others are just changing in the old one.
   if (file_ && file_->isReplaced()) {
-    if (process_ == getpid()) {
-      emptyLeftLog();
-      // Whoever connects anew may free this connection only then.
-      if (openResults == 0) {
-        watch.cancelledInstead = SQL_NULL_HSTMT;
-        idleStatement_.reset();
-        keptStatements.clear();
-        odbc().Disconnect(connection);
-      }
-    }
     ++replacedFiles;
     addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
                                          "open. Connect anew.",

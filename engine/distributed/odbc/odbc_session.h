@@ -45,7 +45,7 @@ struct OdbcSession {
   SQLRETURN describing(const OdbcHandle& handle, const std::function<SQLRETURN()>& call);
   // Fails in a forked child if the connection has lost its locks there. One to a server may go on
   // in a daemon. Fails also if another file has replaced an SQLite one.
-  void requireOwnProcess();
+  void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
   // Fails if that statement is to stop.
@@ -59,7 +59,6 @@ struct OdbcSession {
   bool takesAllTexts = true;
   std::u16string schema;
   int failures = 0;  // of texts on the connection
-  int openResults = 0;
   // Results that the driver reads from cursors. It begins a transaction for each query, and ends it
   // only with the last of them. A COMMIT keeps them.
   int openCursors = 0;
@@ -74,8 +73,6 @@ struct OdbcSession {
   [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
   void findFile();
-  void awaitOldLog(const std::string& connectString) const;
-  void emptyLeftLog();
   void enterSchema();
   void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.

@@ -13,16 +13,9 @@ namespace engine {
 class SqliteFile {
  public:
   explicit SqliteFile(const std::string& path);
-  // The path of the file that a connect string names. Empty if it names none that is there.
-  static std::string pathIn(const std::string& connectString);
-  // A number that differs for that file and one that replaces it. 0 if there is none.
+  // A number that differs for the file that a connect string names and one that replaces it. 0 if
+  // it names none.
   static size_t markIn(const std::string& connectString);
-  // Whether the log beside a file is that of another, which it has replaced and which is still
-  // open. SQLite would take it for the new file's, and write it into that.
-  enum class OldLog { kNone, kIdle, kInUse };  // idle: it's empty, and does no harm
-  static OldLog oldLogAt(const std::string& path);
-  // Whether that is so for what has replaced this file, and nobody uses the new one yet.
-  bool hasLeftLog() const;
   SqliteFile(const SqliteFile&) = delete;
   ~SqliteFile();
 
