@@ -498,6 +498,13 @@ TEST(DataSource, TakesAnotherSurveysCasesByNameHoweverItsDescriptionsAreUsed) {
   survey.GetVariable(2).SetName("net");
   EXPECT_EQ(errorOfCases(survey, sameOrder), 1209);
 
+  // Nor does one that was made like another.
+  Store nextYears({{"id", 0}, {"age", 0}}), lastYearsNames({});
+  nextYears.MakeVariable(sameOrder.GetVariable(2)).SetName("rent");
+  nextYears.add({"1", "42", "650"});
+  lastYearsNames.CopyDictionary(sameOrder);
+  EXPECT_EQ(errorOfCases(lastYearsNames, nextYears), 1209);
+
   // Both views have the same names in the same places.
   DORV_CProjection men(sameOrder, std::array{0U, 1U, 2U}.data(), 3),
       women(sameOrder, std::array{0U, 2U, 1U}.data(), 3);

@@ -357,12 +357,16 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
     file.DeleteVariables(1, 1);
     file.InsertVariable(0, moved);
   };
-  const Change usePhoneForRemarks = [](auto& file) {
-    DORV_Variable remarks = file.GetVariable(2);
-    remarks.SetName("remarks");
-    file.DeleteVariables(2, 2);
-    file.MakeVariable(remarks);
+  const auto usePhoneForRemarks = [](auto make) -> Change {
+    return [=](auto& file) {
+      DORV_Variable remarks = file.GetVariable(2);
+      remarks.SetName("remarks");
+      file.DeleteVariables(2, 2);
+      make(file, remarks);
+    };
   };
+  const auto insert = [](auto& file, auto& remarks) { file.MakeVariable(remarks); };
+  const auto assign = [](auto& file, auto& remarks) { file.MakeVariable(16) = remarks; };
   const Change renewPhoneAsDescribed = [&](auto& file) {
     file.DeleteVariables(2, 2);
     file.MakeVariable(lastYears.GetVariable(2));
@@ -389,7 +393,8 @@ TEST_F(Writing, ADescriptionGetsTheValuesOfTheVariableThatHadItsNameLast) {
       {1209, {copy, close, renewPhoneAsDescribed}},
       {0, {copy, undoDeletion, copy}},
       {1209, {describeAsTelephone, renewPhone}},
-      {1209, {usePhoneForRemarks}},
+      {1209, {usePhoneForRemarks(insert)}},
+      {1209, {usePhoneForRemarks(assign)}},
       {1209, {copyWithMore}},
       {0, {copyWithMore, remove(1)}},
       {1209, {copyWithMore, remove(2)}},

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <new>
+#include <ranges>
 #include <unordered_set>
 
 #include "backend/casebook/dictionary/name_list.h"
@@ -311,7 +312,8 @@ int VariableTable::placeIn(const CasePlaces& cases, int position) const {
     if (place < 0 || place >= count) return false;
     const KnownVariable& there = *cases.places[place].variable;
     const bool isUnchanged =
-        place == position && there.present == here->present && there.name == here->name;
+        place == position && there.present == here->present && there.name == here->name &&
+        (there.first == here->first || (findFirst(there.first) < 0 && !hasRemoved(there)));
     return (isUnchanged || there.isSameAs(*here)) && (type == 0) == (cases.places[place].type == 0);
   };
   // Few have come or gone before it.
@@ -344,13 +346,20 @@ int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
         names.emplace(UpperCaseName(each.variable->name).text());
     return names.contains(std::string(UpperCaseName(name).text()));
   };
+  // One of them may only have been made like a variable here. So their identities count if all are
+  // known here.
+  const auto isStranger = [&](const CasePlace& each) {
+    return !has(*each.variable) && !hasRemoved(*each.variable);
+  };
+  const bool isOfOthers = std::ranges::any_of(others.places | std::views::take(size()), isStranger);
   const auto isSame = [&](int position, const KnownVariable& there) {
     const std::shared_ptr<const KnownVariable> here = known(position);
     const bool isCalledSo = sameName(here->name, there.name);
     // A renamed one is still the same. But if its name is another's there, that must have been so
     // when it was given its own here.
     if (here->isSameAs(there))
-      return isCalledSo || !haveName(here->name) || sameName(there.name, here->givenName);
+      return isCalledSo ||
+             (!isOfOthers && (!haveName(here->name) || sameName(there.name, here->givenName)));
     // It may have had a name of its own here, which now is another's.
     const bool isExpected = position < std::ssize(cases_->places) && here->first != there.first &&
                             cases_->places[position].variable->isSameAs(there);
@@ -480,7 +489,7 @@ void VariableTable::beginWith(Stored& variable, int position) {
   if (!variable.known->name.empty() || variable.known->present == id) return;
   const bool isInCases = position < std::ssize(cases_->places) &&
                          cases_->places[position].variable->first == variable.known->first;
-  const bool isAnothers = isInCases || findFirst(id) >= 0;
+  const bool isAnothers = isInCases || findFirst(id) >= 0 || removed_.contains(id);
   KnownVariable known =
       KnownVariable::made(isAnothers ? variable.known->first : id, variable.GetName());
   known.present = id;
