@@ -49,7 +49,7 @@ OdbcSession::~OdbcSession() {
     environment.release();
     return;
   }
-  leaveReplacedFile();
+  if (file_) std::ignore = file_->isReplaced();
   endConnection(connection.release(), environment.release());
 }
 
@@ -136,7 +136,7 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   }
   findFile();
   if (file_->isReallyOpen() && SqliteFile::markIn(connectString) == fileBefore) return;
-  leaveReplacedFile();
+  std::ignore = file_->isReplaced();
   odbc().Disconnect(connection);
   ++replacedFiles;
   logOn(wordsFor(*dialect) + connectString);
@@ -148,19 +148,9 @@ void OdbcSession::findFile() {
   file_.emplace(platform::toUtf8(rowsOf(u"PRAGMA database_list").at(0).text(kPath)));
 }
 
-bool OdbcSession::leaveReplacedFile() const {
-  if (!file_ || !file_->isReplaced()) return false;
-  // The log has lost its name. What it holds belongs into the old file, which may have another.
-  succeedsQuietly([&] {
-    const OdbcHandle statement(SQL_HANDLE_STMT, database, &connection);
-    odbc().ExecDirect(statement, argument(std::string("PRAGMA wal_checkpoint")), SQL_NTS);
-  });
-  return true;
-}
-
 void OdbcSession::requireOwnProcess() const {
   // Opening the new one here could write into it what others are just changing in the old one.
-  if (process_ == getpid() ? leaveReplacedFile() : file_ && file_->isReplaced()) {
+  if (file_ && file_->isReplaced()) {
     ++replacedFiles;
     addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
                                          "open. Connect anew.",

@@ -73,8 +73,6 @@ struct OdbcSession {
   [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
   void findFile();
-  // Whether another file has replaced the one that is open.
-  bool leaveReplacedFile() const;
   void enterSchema();
   void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.
