@@ -49,7 +49,6 @@ OdbcSession::~OdbcSession() {
     environment.release();
     return;
   }
-  if (file_) std::ignore = file_->isReplaced();
   endConnection(connection.release(), environment.release());
 }
 
@@ -118,7 +117,6 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   dialect = &dialectOf(hasWord("sqlite") ? "SQLite" : hasWord("maria") ? "MariaDB" : "");
   const std::string guess = wordsFor(*dialect);
   const size_t fileBefore = SqliteFile::markIn(connectString);
-  SqliteFile::removeOldLogs(SqliteFile::pathIn(connectString));
   logOn(guess + connectString);
   char product[kMaxNameLength] = {};
   SQLSMALLINT length;
@@ -136,7 +134,6 @@ void OdbcSession::logOnAndFindDialect(const std::string& connectString) {
   }
   findFile();
   if (file_->isReallyOpen() && SqliteFile::markIn(connectString) == fileBefore) return;
-  std::ignore = file_->isReplaced();
   odbc().Disconnect(connection);
   ++replacedFiles;
   logOn(wordsFor(*dialect) + connectString);
