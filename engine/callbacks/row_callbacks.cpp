@@ -98,10 +98,8 @@ void store(const SqlStmtNode& node, SqlRow& row, int slot, const SqlColNode& col
   }
   Value stored = inColumnType(column, value, arena);
   if (toScale && type == SQL_NUMERIC && column.type.scale >= 0 &&
-      node.hstmt->connection.properties.convertNumericValues) {
-    if (isFloating(value.type)) stored = withoutError(stored, column.type.scale, arena);
+      node.hstmt->connection.properties.convertNumericValues)
     stored = convertNumericText(stored, column.type.scale, arena);
-  }
   row.set(slot, stored);
 }
 

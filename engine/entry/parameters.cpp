@@ -232,7 +232,7 @@ bool Parameters::bind(int index) {
                                          : marker.givenType);
     }
     if (column && keepsText(*column, marker.given)) wanted = marker.given.type;
-    Conversion outcome = convertGiven(marker, wanted, place->param, place->value, column);
+    Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;
     const Value given = marker.given;
@@ -256,13 +256,13 @@ bool Parameters::storesAsGiven(const Marker& marker, SqlValNode& place) {
   SqlParam stored;
   stored.scale = column->type.scale;
   place.text = {};
-  return convertGiven(marker, column->type.code, stored, place.value, column) == Conversion::Done;
+  return convertGiven(marker, column->type.code, stored, place.value) == Conversion::Done;
 }
 
 // A value that is compared keeps its true size: id < ? with 2.5 is not id < 2. One that is stored
 // is held to the stricter rules of convertForStoring.
 Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const SqlParam& param,
-                                    Value& result, const SqlColNode* column) {
+                                    Value& result) {
   Value given = marker.given;
   if (!given.isNull()) {
     // A date comes as its text, which begins like a number: the year.
@@ -284,11 +284,7 @@ Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const S
   if (isInfiniteOrNaN) return Conversion::OutOfRange;
   const Conversion outcome =
       (isCompared ? convertValue : convertForStoring)(given, wanted, values_, result);
-  if (outcome == Conversion::Done && isDecimal(result.type)) {
-    result = plainDecimal(result, values_);
-    if (column && isFloating(marker.givenType) && !result.isNull())
-      result = doubleForColumn(*column, result, values_);
-  }
+  if (outcome == Conversion::Done && isDecimal(result.type)) result = plainDecimal(result, values_);
   return outcome;
 }
 

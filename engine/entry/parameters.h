@@ -60,8 +60,8 @@ class Parameters {
   void findPlaces(SqlStmtNode& root);
   void findLiteral(Marker& marker);
   bool bind(int index);
-  Conversion convertGiven(const Marker& marker, XoType wanted, const SqlParam& param, Value& result,
-                          const SqlColNode* column);
+  Conversion convertGiven(const Marker& marker, XoType wanted, const SqlParam& param,
+                          Value& result);
   bool storesAsGiven(const Marker& marker, SqlValNode& place);
   static bool suits(const Marker& marker, const OperandType& planned);
 

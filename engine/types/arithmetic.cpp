@@ -111,7 +111,7 @@ Value negate(const Value& number, Arena& arena) {
 
 void Sum::addAny(XoType type, const Value& number) {
   if (isFloating(type)) {
-    real_ += number.floating();
+    addReal(number.floating());
   } else {
     exact_ =
         exact_ + (isInteger(number.type) ? Decimal(number.integer) : Decimal::parse(number.text()));
@@ -119,11 +119,11 @@ void Sum::addAny(XoType type, const Value& number) {
 }
 
 Value Sum::total(XoType type, Arena& arena, int scale) const {
-  return isFloating(type) ? Value::ofDouble(real_, type) : exactResult(exact_, type, arena, scale);
+  return isFloating(type) ? Value::ofDouble(real(), type) : exactResult(exact_, type, arena, scale);
 }
 
 Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {
-  if (isFloating(type)) return Value::ofDouble(real_ / count, type);
+  if (isFloating(type)) return Value::ofDouble(real() / count, type);
   return exactResult(exact_ / Decimal(count), type, arena, scale);
 }
 

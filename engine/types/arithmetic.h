@@ -2,6 +2,8 @@
 // with "Numeric value out of range." (22003), a zero divisor with "Division by zero." (22012).
 #pragma once
 
+#include <cmath>
+
 #include "engine/types/arena.h"
 #include "engine/types/decimal.h"
 #include "engine/types/value.h"
@@ -32,7 +34,7 @@ class Sum {
   // Adds a literal of the family of `type`, which must be the same in every call.
   void add(XoType type, const Value& number) {
     if (type == SQL_DOUBLE) {
-      real_ += number.floating();
+      addReal(number.floating());
     } else {
       addAny(type, number);
     }
@@ -44,9 +46,18 @@ class Sum {
 
  private:
   void addAny(XoType type, const Value& number);
+  // Keeps what each addition rounds off, which of many amounts would become a cent.
+  void addReal(double number) {
+    const double sum = real_ + number;
+    const bool isSmaller = std::abs(number) < std::abs(real_);
+    roundedOff_ += isSmaller ? (real_ - sum) + number : (number - sum) + real_;
+    real_ = sum;
+  }
+  double real() const { return std::isfinite(real_) ? real_ + roundedOff_ : real_; }
 
   Decimal exact_;  // integers too
   double real_ = 0;
+  double roundedOff_ = 0;
 };
 
 }  // namespace engine

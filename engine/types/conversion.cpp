@@ -202,9 +202,12 @@ std::string_view textForDecimal(const Value& value, ShortText& buffer) {
 }
 
 // As a DOUBLE, 19.99 * 100 is a little less than 1999. To a decimal it is 1999, by the digits that
-// are shown, and so it is to an integer. Others, which are most, needn't be written.
+// are shown, and so it is to an integer. Others, which are most, needn't be written. A difference
+// keeps the error of its larger operands, as (1000.07 - 1000) * 100 does.
 double shownNumber(const Value& value) {
   const double x = value.floating(), size = std::abs(x), nearest = std::nearbyint(x);
+  constexpr double kErrorOfDifference = 0.5e-6;
+  if (std::abs(x - nearest) < kErrorOfDifference) return nearest;
   const bool isReal = value.type == SQL_REAL;
   const bool isClose = x != nearest && size < (isReal ? 1e7 : 1e15) &&
                        std::abs(x - nearest) < size * (isReal ? 1e-6 : 1e-14);

@@ -215,6 +215,7 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
   if (value.text().find_first_of("eE") != std::string_view::npos) {
     value = Decimal::parse(value.text()).toValue(value.type, arena);
   }
+  value = withoutError(value, scale, arena);
   const std::string_view text = platform::trim(value.text());
   const char points[] = {'.', settings().decimalPoint, 0};
   const size_t point = std::min(text.find_last_of(points), text.size());

@@ -79,8 +79,8 @@ inline bool fitsDecimal(std::string_view text, int precision, int scale) {
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 
-// A decimal that was a double, rounded to four places more than the cut to `scale` leaves. For a
-// difference keeps the error of its larger operands: 100 - 99.01 gives 0.989999999999995.
+// Rounded to four places more than a cut to `scale` leaves. For a difference of doubles keeps the
+// error of its larger operands: 100 - 99.01 gives 0.989999999999995.
 Value withoutError(const Value& number, int scale, Arena& arena);
 
 // Cuts a decimal text to `scale` places, or pads it with zeros up to 38 digits.

@@ -111,12 +111,6 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
   return fitted(text, column, mostBytes);
 }
 
-Value doubleForColumn(const SqlColNode& column, const Value& converted, Arena& arena) {
-  const bool isCut = isDecimal(converted.type) && column.type.precision > 0 &&
-                     !(column.table && column.table->location);
-  return isCut ? withoutError(converted, column.type.scale, arena) : converted;
-}
-
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given, bool isCopied) {
   const bool seeksNumber = takesAnything(column) ? !isCopied : isNumeric(column);
@@ -149,8 +143,11 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
     Arena arena;
     Value converted;
     Conversion outcome = convertForStoring(value, type, arena, converted);
-    if (outcome == Conversion::Done && isFloating(value.type))
-      converted = doubleForColumn(column, converted, arena);
+    // Other databases round it themselves.
+    const bool isCut = isDecimal(converted.type) && column.type.precision > 0 &&
+                       !(column.table && column.table->location);
+    if (outcome == Conversion::Done && isCut)
+      converted = withoutError(converted, column.type.scale, arena);
     if (outcome == Conversion::Done && !fits(converted)) outcome = Conversion::OutOfRange;
     if (outcome == Conversion::Done) {
       if (isNaN(converted)) return valueForColumn(connection, tree, column, converted);

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "engine/tree/nodes.h"
-#include "engine/types/arena.h"
 
 namespace engine {
 
@@ -35,10 +34,6 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 // What a query gives `isCopied`: its text 1984 stays one, as it is no number that PHP has sent.
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given, bool isCopied = false);
-
-// What a double has become on its way into `column`, without the error that a cut would show. Other
-// databases round it themselves.
-Value doubleForColumn(const SqlColNode& column, const Value& converted, Arena& arena);
 
 // The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
 std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);

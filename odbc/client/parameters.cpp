@@ -156,19 +156,6 @@ std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT pa
   return given;
 }
 
-// Whether a marker of decimals gets a double. R's RODBC, for one, declares it as the column's type.
-// It keeps its digits on the way, but must not pass for an exact number.
-bool CorvantisStatement::isDoubleForDecimal(SQLUSMALLINT parameter, const BaseIPDRecord& declared) {
-  const SQLSMALLINT cType = declared.valueCType();
-  if (declared.parameterType != SQL_PARAM_INPUT || !isDecimalType(declared.type) ||
-      (cType != SQL_C_DOUBLE && cType != SQL_C_FLOAT) ||
-      parameter + hasReturnValue > parameterCount)
-    return false;
-  const CCDescription* const described = describedMarker(parameter);
-  return described && isDecimalType(baseDescribedType(described->integer(DescribeId::Type))) &&
-         !(described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kFreeMarker);
-}
-
 // Without its arrays; nothing for a type that cannot travel.
 std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSMALLINT parameter) {
   BaseIPDRecord& record = parameterRecord(parameter);
@@ -188,8 +175,7 @@ std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSM
   const int64_t limit = owner_.switches.limitParameterBindSize;
   if (limit > 0 && isLengthFieldType(sent.type) && !isLongType(sent.type))
     transfer->length = transfer->length ? std::min<int64_t>(transfer->length, limit) : limit;
-  const SQLSMALLINT type = isDoubleForDecimal(parameter, record) ? SQL_DOUBLE : sent.type;
-  return Binding{*transfer, type, kindOf(record.parameterType), sent.precision, sent.scale};
+  return Binding{*transfer, sent.type, kindOf(record.parameterType), sent.precision, sent.scale};
 }
 
 bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {

@@ -121,7 +121,6 @@ class CorvantisStatement final : public BaseStatement {
   std::optional<BaseIXDRecord> typeForAnyValue(SQLUSMALLINT parameter,
                                                const BaseIPDRecord& declared);
   std::optional<BaseIXDRecord> markerOfText(SQLUSMALLINT parameter, const BaseIPDRecord& declared);
-  bool isDoubleForDecimal(SQLUSMALLINT parameter, const BaseIPDRecord& declared);
   std::optional<Binding> bindingFor(SQLUSMALLINT parameter);
   bool setUpBinding(SQLUSMALLINT parameter);
   bool storeValueOf(SQLUSMALLINT parameter, const void* value, SQLLEN length);

@@ -391,7 +391,6 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeOrTypeDeclaredForIt) {
                {"q", SQL_C_CHAR, SQL_NUMERIC, 9, 0, "1234567", "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &third, "3.33"},
                {"q", SQL_C_DOUBLE, SQL_DOUBLE, 15, 0, &rest, ".99"},
-               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 8, 2, &rest, ".99"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &tiny, "0.00"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &huge, "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &missing, "NULL"},

@@ -561,6 +561,7 @@ TEST(DataSource, KnowsVariablesWhoseDescriptionsAndNamesAreUsedAgain) {
 
   TempFileDataStore shorter(&survey);
   shorter.DeleteVariables(1, 2);
+  shorter.GetVariable(0).SetName("t1");  // which the last one had
   shorter.AddCase(cases->GetCase());
   Store another({{"t1_old", 0}});
   EXPECT_EQ(errorOf([&] { another.AddCase(cases->GetCase()); }), 1209);

@@ -381,7 +381,7 @@ int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
       if (!isSame(position, variable) || !hasCellsOf(position, there) ||
           (hasNone && variables_[position].GetType() != there.type))
         return position;
-    } else if (!hasRemoved(variable) || find(UpperCaseName(variable.name).text(), 0) >= 0) {
+    } else if (!hasRemoved(variable)) {
       return position;
     }
   }

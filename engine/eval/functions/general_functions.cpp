@@ -98,7 +98,7 @@ Value castToSize(Call& call) {
     return cutTo(size, convert(plain, value.type, call.arena()), call.arena());
   }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
-  if (isFloating(call.raw(0).type)) value = withoutError(value, scale, call.arena());
+  value = withoutError(value, scale, call.arena());
   if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   // Of '007' and '1e3', others need the plain digits.
   if (scale < 0) return Decimal::parse(value.text()).toValue(value.type, call.arena());

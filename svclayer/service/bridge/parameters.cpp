@@ -30,7 +30,7 @@ int16_t typeToPass(const Value& value, int16_t declared) {
                                                               : int16_t{LFDS_TYPE_INTEGER};
     case Value::kReal: return LFDS_TYPE_REAL;
     case Value::kDouble: return LFDS_TYPE_DOUBLE;
-    case Value::kDecimal: return isApproximate(declared) ? declared : int16_t{LFDS_TYPE_CHAR};
+    case Value::kDecimal: return LFDS_TYPE_CHAR;
     case Value::kNarrowText: return isNarrowText(declared) ? declared : int16_t{LFDS_TYPE_VARCHAR};
     case Value::kWideText:
       return declared == LFDS_TYPE_CHAR ? LFDS_TYPE_WCHAR
