@@ -10,6 +10,7 @@
 #include "engine/tree/print.h"
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
+#include "platform/nearly_whole.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -96,11 +97,11 @@ SqlInterval intervalOfDays(const Value& number, Arena& arena) {
     fail(Message::IntervalConversion, number.type);
   }
   if (!(std::abs(days) < INT32_MAX)) fail(Message::DateArithmetic);
-  double whole;
-  const double fraction = std::modf(std::abs(days), &whole);
+  constexpr int64_t kHoursOfDay = 24;
+  const auto hours = static_cast<int64_t>(platform::wholeIfNearly(std::abs(days) * kHoursOfDay));
   return {.negative = days < 0,
-          .day = static_cast<int32_t>(whole),
-          .hour = static_cast<int32_t>(fraction * 24),
+          .day = static_cast<int32_t>(hours / kHoursOfDay),
+          .hour = static_cast<int32_t>(hours % kHoursOfDay),
           .leading = IntervalField::Day,
           .trailing = IntervalField::Hour};
 }

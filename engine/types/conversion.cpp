@@ -13,6 +13,7 @@
 #include "engine/types/decimal.h"
 #include "engine/types/number_text.h"
 #include "platform/digits.h"
+#include "platform/nearly_whole.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -202,12 +203,9 @@ std::string_view textForDecimal(const Value& value, ShortText& buffer) {
 }
 
 // As a DOUBLE, 19.99 * 100 is a little less than 1999. To a decimal it is 1999, by the digits that
-// are shown, and so it is to an integer. Others, which are most, needn't be written. A difference
-// keeps the error of its larger operands, as (1000.07 - 1000) * 100 does.
+// are shown, and so it is to an integer. Others, which are most, needn't be written.
 double shownNumber(const Value& value) {
   const double x = value.floating(), size = std::abs(x), nearest = std::nearbyint(x);
-  constexpr double kErrorOfDifference = 0.5e-6;
-  if (std::abs(x - nearest) < kErrorOfDifference) return nearest;
   const bool isReal = value.type == SQL_REAL;
   const bool isClose = x != nearest && size < (isReal ? 1e7 : 1e15) &&
                        std::abs(x - nearest) < size * (isReal ? 1e-6 : 1e-14);
@@ -279,11 +277,18 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 }
 
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
+  const bool isNumberToCut = isInteger(type) && value.isLiteral();
+  if (isNumberToCut && isFloating(value.type))
+    return fromDouble(platform::wholeIfNearly(shownNumber(value)), type, result);
+  if (isNumberToCut && isDecimal(value.type))
+    return convertValue(withoutError(value, 0, arena), type, arena, result);
   if (value.isNull() || !isText(value.type) || !isNumber(type))
     return convertValue(value, type, arena, result);
   const NumberText read = readNumber(flatten(convert(value, SQL_VARCHAR, arena), arena).text());
   if (read.isWhole()) {
-    const Conversion outcome = fromNumber(read.number, type, arena, result);
+    const std::string_view number =
+        isInteger(type) ? withoutError(Value::ofText(read.number), 0, arena).text() : read.number;
+    const Conversion outcome = fromNumber(number, type, arena, result);
     if (outcome == Conversion::Done && isDecimal(type)) result = plainDecimal(result, arena);
     return outcome;
   }

@@ -133,22 +133,17 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
   // Another database knows best what its columns hold, and the store sees to its texts itself.
   const bool isRemote = column.table && column.table->location;
   const bool checksLength = !isRemote && !connection.usesBuiltInStore();
-  const auto fits = [&](const Value& number) {
-    return !isDecimal(type) || isRemote || !number.isLiteral() ||
-           fitsDecimal(number.text(), column.type.precision, column.type.scale);
-  };
-  if (value.type == type && fits(value))
-    return checksLength ? shortened(value, column, tree) : value;
+  const bool isCut = isDecimal(type) && column.type.precision > 0 && !isRemote;
+  if (value.type == type && !isCut) return checksLength ? shortened(value, column, tree) : value;
   if (value.isLiteral()) {
     Arena arena;
     Value converted;
     Conversion outcome = convertForStoring(value, type, arena, converted);
-    // Other databases round it themselves.
-    const bool isCut = isDecimal(converted.type) && column.type.precision > 0 &&
-                       !(column.table && column.table->location);
-    if (outcome == Conversion::Done && isCut)
+    if (outcome == Conversion::Done && isCut) {
       converted = withoutError(converted, column.type.scale, arena);
-    if (outcome == Conversion::Done && !fits(converted)) outcome = Conversion::OutOfRange;
+      if (!fitsDecimal(converted.text(), column.type.precision, column.type.scale))
+        outcome = Conversion::OutOfRange;
+    }
     if (outcome == Conversion::Done) {
       if (isNaN(converted)) return valueForColumn(connection, tree, column, converted);
       const Value own = copyValue(converted, tree);

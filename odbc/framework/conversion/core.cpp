@@ -15,6 +15,7 @@
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
 #include "platform/digits.h"
+#include "platform/nearly_whole.h"
 
 namespace odbc {
 namespace {
@@ -83,6 +84,8 @@ class NumberWriter {
     if (isDateTimeKind(target_.kind)) return writeDateTimeOfNumber(value, target_);
     if (!isIntegerKind(target_.kind)) return writeDigits(digitsOf(value));
     if (std::fabs(value) >= 0x1p64) return refuse(SqlState::k22003);
+    // R declares its doubles as the column's type.
+    if (rules_.purpose == Purpose::kParameter) value = platform::wholeIfNearly(value);
     const double whole = std::trunc(value);
     const bool isCut = whole != value;
     const bool mayBeCut = rules_.sendsOdbc3() && target_.kind != kBit;
@@ -96,6 +99,8 @@ class NumberWriter {
     if (target_.kind == kChar) return writeNumberText(number, target_, rules_);
     if (target_.kind == kPackedDecimal || target_.kind == kDigitRecord) return writeDecimal(number);
     if (isIntegerKind(target_.kind)) {
+      if (const auto whole = nearlyWhole(number))
+        return writeWholePart(static_cast<__int128>(*whole), number.negative, false);
       const auto magnitude = scaledMagnitude(number, 0);
       if (!magnitude || *magnitude >> 64) return refuse(SqlState::k22003);
       const bool reportsFraction =
@@ -109,6 +114,15 @@ class NumberWriter {
   }
 
  private:
+  // Of a computed number that Perl or PHP has written out, such as 98.9999999999995.
+  std::optional<double> nearlyWhole(const BaseDigitRecord& number) const {
+    if (rules_.purpose != Purpose::kParameter || !hasFraction(number) ||
+        std::abs(number.pointPosition) > kDoubleDigits)
+      return std::nullopt;
+    const double whole = platform::wholeIfNearly(doubleOfDigits(number).value_or(0.5));
+    return whole == std::trunc(whole) ? std::optional(whole) : std::nullopt;
+  }
+
   // As many digits as its text shows. But an account such as 4539578763621486 arrives whole.
   BaseDigitRecord digitsOf(double value) const {
     const int shown = sourceKind_ == kFloat ? kFloatDigits : kDoubleDigits;

@@ -56,7 +56,7 @@ struct TargetValue {
 
   BaseValueKind kind;
   std::span<char> bytes;
-  int precision = kAnyPrecision;  // of a packed decimal or digit record
+  int precision = kAnyPrecision;  // of a packed decimal or digit record, or the digits of a text
   int scale = 0;                  // of those, or the fraction digits of a text
 
   template <class T>

@@ -287,8 +287,8 @@ void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes
 std::optional<Written> writeNumberText(const BaseDigitRecord& number, const TargetValue& target,
                                        const ConversionRules& rules) {
   const size_t room = target.bytes.size();
-  const FixedForm fixed =
-      writeFixedForm(number, number.approximate ? 0 : target.scale, target.bytes);
+  const int places = number.approximate ? 0 : filledPlaces(number, target.precision, target.scale);
+  const FixedForm fixed = writeFixedForm(number, places, target.bytes);
   if (fixed.length <= room) return Written{fixed.length};
 
   // An exponent is tried before any digit is given up. If that form doesn't fit either, the shorter

@@ -41,6 +41,11 @@ void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes
 
 // With an exponent and the first `digitCount` digits, as far as it fits. Answers the whole length.
 size_t writeScientificForm(const BaseDigitRecord& number, size_t digitCount, std::span<char> room);
+// The places up to which zeros fill a number, so that it has no more digits than `size`.
+inline int filledPlaces(const BaseDigitRecord& number, int size, int scale) {
+  const int before = isZero(number) ? 0 : std::max<int>(number.pointPosition, 0);
+  return size > 0 ? std::min(scale, std::max(size - before, 0)) : scale;
+}
 // Fixed notation, an exact number padded to the target's scale. An approximate number that doesn't
 // fit so may be written with an exponent.
 std::optional<Written> writeNumberText(const BaseDigitRecord& number, const TargetValue& target,

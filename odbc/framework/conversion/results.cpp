@@ -225,7 +225,8 @@ bool formatText(const ResultConverter& how, std::string_view value, BaseOutStrin
     scale = 0;
   }
   const bool inPlace = output.buffer && room.encoding == kCodePageUtf8;
-  const TargetValue target{kChar, {inPlace ? output.buffer : text, characters}, 0, scale};
+  const auto size = static_cast<int>(how.type.size);
+  const TargetValue target{kChar, {inPlace ? output.buffer : text, characters}, size, scale};
   const auto written = convertTyped(how, value, target, Purpose::kResultText);
   if (!written) return false;
   output.setLength(written->fullLength * room.unit);
@@ -428,7 +429,8 @@ bool printDecimal(const ResultConverter& how, std::string_view value, BaseOutStr
                   PieceProgress* progress) {
   const auto general = [&] { return formatText(how, value, output, progress); };
   const auto number = loadValue<BaseDigitRecord>(value.data());
-  const int count = number.digitCount, point = number.pointPosition, scale = how.type.scale;
+  const int count = number.digitCount, point = number.pointPosition,
+            scale = filledPlaces(number, static_cast<int>(how.type.size), how.type.scale);
   if (count < 1 || count > BaseDigitRecord::kCapacity || number.approximate || isZero(number) ||
       count - point > scale) {
     return general();

@@ -178,6 +178,8 @@ TEST_F(Results, NumbersBecomeText) {
          {decimal("12.5", 10, 2), SQL_C_CHAR, "12.5 (5) 01004", 5},
          {decimal("-0.05", 10, 3), SQL_C_CHAR, "-.050 (5)"},
          {decimal("0", 10, 2), SQL_C_CHAR, "0.00 (4)"},
+         {decimal("0", 2, 2), SQL_C_CHAR, "0.00 (4)"},
+         {decimal("1350", 5, 3), SQL_C_CHAR, "1350.0 (6)"},
          {decimal("123.456", 6, 3), SQL_C_CHAR, "123. (7) 01004", 5},
          {decimal("123.456", 6, 3), SQL_C_WCHAR, "22003", 7},
          {packed("\x12\x3C", -2), SQL_C_CHAR, "12300 (5)"},
@@ -221,7 +223,7 @@ TEST_F(Results, TheShortCutForDecimalsGivesTheGeneralText) {
     BaseDigitRecord number{int16_t(random() % 14 - 5), uint16_t(random() % 7),
                            uint16_t(random() % 3), random() % 9 == 0};
     for (char& digit : number.digits) digit = "000123456789 "[random() % 13];
-    const Held held{{SQL_DECIMAL, 20, SQLSMALLINT(random() % 9)}, kDigitRecord, raw(number)};
+    const Held held{{SQL_DECIMAL, 10, SQLSMALLINT(random() % 9)}, kDigitRecord, raw(number)};
     const int room = 1 + random() % 20;
     const std::string narrow = fetch(held, SQL_C_CHAR, room),
                       general = fetch(held, SQL_C_WCHAR, 2 * room);
