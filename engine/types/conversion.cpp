@@ -169,8 +169,14 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
     const double x = valueOf(number);
     return std::isinf(x) ? Conversion::OutOfRange : fromDouble(x, type, result);
   }
-  if (isDecimal(type))
-    return textToDecimal(copyText(number, type, arena).text(), type, arena, result);
+  if (isDecimal(type)) {
+    // Python's Decimal(19.99) has 51 digits.
+    const bool isTooLong =
+        number.size() > kMaxDecimalText && DecimalDigits(number).magnitude <= Decimal::kMaxDigits;
+    const Value digits =
+        isTooLong ? Decimal::parse(number).toValue(type, arena) : copyText(number, type, arena);
+    return textToDecimal(digits.text(), type, arena, result);
+  }
   // An exponent moves the point.
   if (number.find_first_of("eE") == number.npos) return wholePart(number, type, result);
   const std::optional<int64_t> whole = Decimal::parse(number).toInteger();

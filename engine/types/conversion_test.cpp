@@ -127,12 +127,20 @@ TEST(Conversion, StoresATextThatIsOneWholeNumber) {
     Conversion outcome;
     std::string_view shown = {};
   } kCases[] = {
-      {" +5\r", SQL_NUMERIC, Done, "5"},  {"1e3", SQL_NUMERIC, Done, "1000"},
-      {"-007", SQL_NUMERIC, Done, "-7"},  {"00.50", SQL_DECIMAL, Done, "0.50"},
-      {"-.5", SQL_DECIMAL, Done, "-0.5"}, {"0e3", SQL_DOUBLE, Done, "0"},
-      {"1e-400", SQL_DOUBLE, Done, "0"},  {"NAN", SQL_DOUBLE, Done, "NAN"},
-      {"1.5", SQL_INTEGER, Done, "1"},    {"-6.99999999", SQL_INTEGER, Done, "-7"},
-      {"5 kg", SQL_INTEGER, NotANumber},  {"", SQL_DOUBLE, NotANumber},
+      {" +5\r", SQL_NUMERIC, Done, "5"},
+      {"1e3", SQL_NUMERIC, Done, "1000"},
+      {"-007", SQL_NUMERIC, Done, "-7"},
+      {"00.50", SQL_DECIMAL, Done, "0.50"},
+      {"-.5", SQL_DECIMAL, Done, "-0.5"},
+      {"0e3", SQL_DOUBLE, Done, "0"},
+      {"1e-400", SQL_DOUBLE, Done, "0"},
+      {"NAN", SQL_DOUBLE, Done, "NAN"},
+      {"19.989999999999998436805981327779591083526611328125", SQL_DECIMAL, Done,
+       "19.989999999999998436805981327779591084"},
+      {"1.5", SQL_INTEGER, Done, "1"},
+      {"-6.99999999", SQL_INTEGER, Done, "-7"},
+      {"5 kg", SQL_INTEGER, NotANumber},
+      {"", SQL_DOUBLE, NotANumber},
       {"-", SQL_NUMERIC, NotANumber},
   };
   for (const auto& [from, to, outcome, shown] : kCases) {

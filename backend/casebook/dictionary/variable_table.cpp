@@ -161,7 +161,12 @@ std::shared_ptr<const KnownVariable> VariableTable::atItsPlace(
     std::shared_ptr<const KnownVariable> known, int position) const {
   if (!known->isOfAnother || position >= std::ssize(cases_->places)) return known;
   const KnownVariable& there = *cases_->places[position].variable;
-  if (!sameName(there.name, known->name) || hasRemoved(there) || findFirst(there.first) >= 0)
+  // Who has just been described like a variable beside it may get its own name again.
+  const auto isTwin = [&](int other) {
+    return other != position && variables_[other].GetID() == known->present;
+  };
+  if (!sameName(there.name, known->name) || hasRemoved(there) || findFirst(there.first) >= 0 ||
+      indexBy(kIdentity).find(known->present.Word(), isTwin) >= 0)
     return known;
   // Who was given the name needn't be the one that the description is of.
   const bool isDescribedAsOther = known->first != known->present;
