@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "engine/base/errors.h"
 #include "engine/types/arena.h"
 #include "engine/types/decimal.h"
 #include "engine/types/value.h"
@@ -49,6 +50,8 @@ class Sum {
   // Keeps what each addition rounds off, which of many amounts would become a cent.
   void addReal(double number) {
     const double sum = real_ + number;
+    if (std::isinf(sum) && std::isfinite(number) && std::isfinite(real_)) [[unlikely]]
+      failOutOfRange();
     const bool isSmaller = std::abs(number) < std::abs(real_);
     roundedOff_ += isSmaller ? (real_ - sum) + number : (number - sum) + real_;
     real_ = sum;

@@ -82,6 +82,10 @@ TEST(Sum, OnlyItsResultHasToFitTheType) {
   EXPECT_EQ(outcomeOf([&] { return sum.total(SQL_BIGINT, arena); }), "22003");
   EXPECT_EQ(sum.average(SQL_BIGINT, 3, arena).integer, INT64_MAX);
   EXPECT_EQ(sum.average(SQL_BIGINT, 4, arena).integer, 6917529027641081855);
+  Sum large;
+  large.add(SQL_DOUBLE, Value::ofDouble(1e308));
+  EXPECT_EQ(outcomeOf([&] { return large.add(SQL_DOUBLE, Value::ofDouble(1e308)), Value(); }),
+            "22003");
 }
 
 TEST(Decimal, TextsCompareByValue) {

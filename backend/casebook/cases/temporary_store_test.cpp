@@ -527,6 +527,13 @@ TEST(DataSource, TakesAnotherSurveysCasesByNameHoweverItsDescriptionsAreUsed) {
   Store asBefore({});
   asBefore.CopyDictionary(sameOrder);
   EXPECT_EQ(errorOf([&] { asBefore.AddCase(cases->GetCase()); }), 1209);
+
+  // Another year's dictionary has an income more, which is made like the age beside it.
+  const Store ages({{"id", 0}, {"age", 0}}, {{"1", "47"}});
+  TempFileDataStore withIncome(&ages);
+  withIncome.CopyDictionary(Store({{"id", 0}, {"income", 0}, {"age", 0}}));
+  describe(withIncome, 1, withIncome.GetVariable(2));
+  EXPECT_EQ(errorOfCases(withIncome, ages), 1209);
 }
 
 TEST(DataSource, KnowsVariablesWhoseDescriptionsAndNamesAreUsedAgain) {
@@ -563,6 +570,13 @@ TEST(DataSource, KnowsVariablesWhoseDescriptionsAndNamesAreUsedAgain) {
   shorter.DeleteVariables(1, 2);
   shorter.GetVariable(0).SetName("t1");  // which the last one had
   shorter.AddCase(cases->GetCase());
+  TempFileDataStore onlyFirst(&survey);
+  onlyFirst.DeleteVariables(1, 2);
+  onlyFirst.GetVariable(0).SetName("t2");
+  const DORV_CProjection otherTwo(survey, std::array{1U, 2U}.data(), 2);
+  const Cases others(otherTwo.MakeIterator(nullptr));
+  ASSERT_TRUE(others->NextCase());
+  EXPECT_EQ(errorOf([&] { onlyFirst.AddCase(others->GetCase()); }), 1209);
   Store another({{"t1_old", 0}});
   EXPECT_EQ(errorOf([&] { another.AddCase(cases->GetCase()); }), 1209);
 }

@@ -374,7 +374,8 @@ int VariableTable::misplacedOfOthers(const CasePlaces& others) const {
     const bool isExchanged = !sameName(ownName, there.name) && haveName(ownName);
     // Or a new one is in its place.
     const bool isGone = hasRemoved(there) || (isExpected && !here->isOfAnother);
-    if (!isCalledSo || isExchanged || (isGone && !isAnew)) return false;
+    const bool isNew = isAnew && sameName(here->name, here->firstName);
+    if (!isCalledSo || isExchanged || (isGone && !isNew)) return false;
     // Both may be views of one survey that show its variables the other way round.
     const auto isHere = [&](const CasePlace& each) { return each.variable->isSameAs(*here); };
     return !has(there) || std::ranges::any_of(others.places, isHere);
