@@ -65,7 +65,8 @@ bool isNumeric(const CatalogColumn& column) {
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
-// such, too, and no fractions unless no DOUBLE is equal to the keys. This gives those columns.
+// such, too, or some between, and no fractions unless no DOUBLE is equal to the keys. This gives
+// those columns.
 std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
                                        const std::vector<std::u16string>& numerics) {
   if (numerics.empty()) return {};
@@ -82,11 +83,19 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
       return formatted("SELECT * FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 50)",
                        quotedForDatabase(column), quotedForDatabase(table), order);
     };
-    query += platform::toUtf16(formatted(
-        "%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) AND "
-        "(MAX(typeof(x) = 'integer' AND CAST(CAST(x AS REAL) AS INTEGER) <> x) OR NOT "
-        "MAX(typeof(x) = 'real')) FROM (%s UNION ALL %s))",
-        query.empty() ? "SELECT" : ",", rows(""), rows(hasRowIds ? " ORDER BY _rowid_ DESC" : "")));
+    const std::string between = formatted(
+        "SELECT (SELECT %ls FROM %ls WHERE _rowid_ >= low + i * ((high - low) / 64) LIMIT 1) x "
+        "FROM (WITH RECURSIVE steps(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM steps WHERE i < 64)"
+        " SELECT i, (SELECT MIN(_rowid_) FROM %ls) low, (SELECT MAX(_rowid_) FROM %ls) high "
+        "FROM steps)",
+        quotedForDatabase(column), quotedForDatabase(table), quotedForDatabase(table),
+        quotedForDatabase(table));
+    query += platform::toUtf16(
+        formatted("%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) AND "
+                  "(MAX(typeof(x) = 'integer' AND CAST(CAST(x AS REAL) AS INTEGER) <> x) OR NOT "
+                  "MAX(typeof(x) = 'real')) FROM (%s UNION ALL %s))",
+                  query.empty() ? "SELECT" : ",", rows(""),
+                  hasRowIds ? rows(" ORDER BY _rowid_ DESC") + " UNION ALL " + between : rows("")));
   }
   const TextRow row = session.rowsOf(query).at(0);
   std::vector<std::u16string> found;

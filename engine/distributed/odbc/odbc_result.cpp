@@ -1,5 +1,6 @@
 #include "engine/distributed/odbc/odbc_result.h"
 
+#include <charconv>
 #include <clocale>
 
 #include "engine/distributed/database_call.h"
@@ -320,8 +321,22 @@ class OdbcResult final : public DatabaseResult {
       if (const size_t point = text.starts_with('-'); text.find('.') == point)
         text.insert(point, "0");
     }
-    if (const std::optional<Value> value = valueOfText(column.type, text, arena)) return *value;
+    const std::optional<Value> value = valueOfText(column.type, text, arena);
+    if (value && !isOtherInteger(*value, text)) return *value;
     failWithValue(column, {data, bytes});
+  }
+
+  // A key of SQLite's that the DOUBLE isn't equal to.
+  static bool isOtherInteger(const Value& value, std::string_view text) {
+    constexpr size_t kDigitsOfAnyDouble = 15;
+    if (!isFloating(value.type) || text.size() <= kDigitsOfAnyDouble ||
+        text.find_first_not_of("-0123456789") != text.npos)
+      return false;
+    ShortText digits;
+    const char* const end = std::to_chars(digits.bytes, std::end(digits.bytes), value.floating(),
+                                          std::chars_format::fixed, 0)
+                                .ptr;
+    return std::string_view(digits.bytes, end) != text;
   }
 
   [[noreturn]] void failWithValue(const Column& column, std::string_view text) const {

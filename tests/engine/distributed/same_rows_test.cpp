@@ -811,6 +811,16 @@ TEST_F(Distributed, SqliteKeepsAUuidAsItIsWritten) {
     EXPECT_THAT(rows(query), testing::SizeIs(3)) << query;
 }
 
+TEST_F(Distributed, ADecimalWithPlacesFindsALongKey) {
+  servers().execute(
+      "pg", {"CREATE TABLE d (k NUMERIC(24, 2))", "INSERT INTO d VALUES (9007199254740993)"});
+  servers().execute("lite",
+                    {"CREATE TABLE b (k BIGINT)", "INSERT INTO b VALUES (9007199254740993)"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT b.k FROM d, b WHERE d.k = b.k"),
+              testing::ElementsAre("9007199254740993"));
+}
+
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
   servers().execute(
       "lite", {"CREATE TABLE post (id NUMERIC, day DATE)",
@@ -821,14 +831,21 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
                "CREATE VIEW latest AS SELECT * FROM News", "CREATE TABLE since (id NUMERIC)",
                "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
                "x < 200) INSERT INTO since SELECT x FROM n",
-               "INSERT INTO since SELECT id FROM post", "CREATE TABLE measured (value NUMERIC)",
+               "INSERT INTO since SELECT id FROM post", "CREATE TABLE amid (id NUMERIC)",
+               "INSERT INTO amid SELECT id + CASE WHEN id BETWEEN 90 AND 110 THEN "
+               "1749999999999999901 ELSE 0 END FROM since WHERE id < 201",
+               "CREATE TABLE alone (id NUMERIC)",
+               "INSERT INTO alone SELECT CASE id WHEN 78 THEN 1750000000000000001 ELSE id END FROM "
+               "since WHERE id < 201",
+               "CREATE TABLE measured (value NUMERIC)",
                "INSERT INTO measured VALUES (1.75), (20800000000000000)",
                "CREATE VIEW shown AS SELECT value FROM measured"});
   connect(servers().sections());
-  for (const std::string table : {"post", "latest", "since"})
+  for (const std::string table : {"post", "latest", "since", "amid"})
     EXPECT_THAT(rows("SELECT id FROM " + table + " WHERE id = 1750000000000000001"),
                 testing::ElementsAre("1750000000000000001"))
         << table;
+  EXPECT_THAT(errorOf("SELECT id FROM alone"), testing::HasSubstr("no DOUBLE"));
   for (const std::string table : {"measured", "shown"})
     EXPECT_THAT(rows("SELECT SUM(value) FROM " + table + " WHERE value < 2"),
                 testing::ElementsAre("1.75"))
