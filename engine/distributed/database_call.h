@@ -16,6 +16,7 @@ class DatabaseCall final : public DatabaseExchange {
     int size;                      // in characters or bytes, as far as it is known
     const SqlColNode* translated;  // null for most
     bool isAsStored = false;       // comes as SQLite's literals, so that each value keeps its type
+    bool isStored = false;         // and not computed
   };
 
   // The rows have the layout of `node` as it is now, and go to `sink`.

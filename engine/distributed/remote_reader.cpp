@@ -63,8 +63,8 @@ class GroupReader final : public RemoteReader, private RowSink {
                                                                       : type.code;
       const bool isAsStored = output.isAsStored();
       call_.columns.push_back({slot, type.code, isAsStored ? XoType{SQL_VARCHAR} : fetchedAs,
-                               type.precision, isTranslated(source) ? source : nullptr,
-                               isAsStored});
+                               type.precision, isTranslated(source) ? source : nullptr, isAsStored,
+                               source || (exp && exp->setFunctions & (kSetMin | kSetMax))});
     }
   }
 

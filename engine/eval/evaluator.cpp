@@ -10,7 +10,7 @@
 #include "engine/tree/print.h"
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
-#include "platform/nearly_whole.h"
+#include "platform/computed_numbers.h"
 #include "platform/text.h"
 
 namespace engine {

@@ -12,8 +12,8 @@
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 #include "engine/types/number_text.h"
+#include "platform/computed_numbers.h"
 #include "platform/digits.h"
-#include "platform/nearly_whole.h"
 #include "platform/text.h"
 
 namespace engine {

@@ -13,6 +13,7 @@
 #include "engine/base/settings.h"
 #include "engine/base/trace.h"
 #include "engine/types/conversion.h"
+#include "platform/computed_numbers.h"
 #include "platform/digits.h"
 #include "platform/text.h"
 
@@ -203,8 +204,7 @@ bool validateNumeric(std::string_view text) {
 }
 
 Value withoutError(const Value& number, int scale, Arena& arena) {
-  constexpr int kMorePlaces = 4;
-  const int places = scale + kMorePlaces;
+  const int places = platform::placesBeforeCut(scale);
   return scale < 0 || DecimalDigits(number.text()).places() <= places
              ? number
              : Decimal::parse(number.text()).rounded(places).toValue(number.type, arena);

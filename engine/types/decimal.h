@@ -79,7 +79,7 @@ inline bool fitsDecimal(std::string_view text, int precision, int scale) {
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 
-// Rounded to four places more than a cut to `scale` leaves. For a difference of doubles keeps the
+// Rounded to some places more than a cut to `scale` leaves. For a difference of doubles keeps the
 // error of its larger operands: 100 - 99.01 gives 0.989999999999995.
 Value withoutError(const Value& number, int scale, Arena& arena);
 

@@ -83,11 +83,13 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
       return formatted("SELECT * FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 50)",
                        quotedForDatabase(column), quotedForDatabase(table), order);
     };
+    // The names are none that the table or its columns have.
     const std::string between = formatted(
-        "SELECT (SELECT %ls FROM %ls WHERE _rowid_ >= low + i * ((high - low) / 64) LIMIT 1) x "
-        "FROM (WITH RECURSIVE steps(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM steps WHERE i < 64)"
-        " SELECT i, (SELECT MIN(_rowid_) FROM %ls) low, (SELECT MAX(_rowid_) FROM %ls) high "
-        "FROM steps)",
+        "SELECT (SELECT %ls FROM %ls WHERE _rowid_ >= \" ends\".low + \" ends\".step * "
+        "((\" ends\".high - \" ends\".low) / 64) LIMIT 1) x FROM (WITH RECURSIVE \" steps\"(step) "
+        "AS (SELECT 1 UNION ALL SELECT step + 1 FROM \" steps\" WHERE step < 64) SELECT step, "
+        "(SELECT MIN(_rowid_) FROM %ls) low, (SELECT MAX(_rowid_) FROM %ls) high FROM \" steps\") "
+        "\" ends\"",
         quotedForDatabase(column), quotedForDatabase(table), quotedForDatabase(table),
         quotedForDatabase(table));
     query += platform::toUtf16(

@@ -145,6 +145,7 @@ class OdbcResult final : public DatabaseResult {
     bool padded;       // with blanks, which the engine's own CHAR values don't have
     bool capitalized;  // though the database has small letters
     bool isLiteral;
+    bool isStored;
     size_t width;               // of a value in the array
     std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
@@ -229,7 +230,8 @@ class OdbcResult final : public DatabaseResult {
         ++boundCount_;
         rowBytes += width;
       }
-      columns_.push_back({type, cType, padded, capitalized, column.isAsStored, width});
+      columns_.push_back(
+          {type, cType, padded, capitalized, column.isAsStored, column.isStored, width});
     }
     const size_t rows =
         boundCount_ < columns_.size()
@@ -322,7 +324,7 @@ class OdbcResult final : public DatabaseResult {
         text.insert(point, "0");
     }
     const std::optional<Value> value = valueOfText(column.type, text, arena);
-    if (value && !isOtherInteger(*value, text)) return *value;
+    if (value && !(column.isStored && isOtherInteger(*value, text))) return *value;
     failWithValue(column, {data, bytes});
   }
 

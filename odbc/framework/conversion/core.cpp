@@ -14,8 +14,8 @@
 #include "odbc/framework/conversion/date_time.h"
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
+#include "platform/computed_numbers.h"
 #include "platform/digits.h"
-#include "platform/nearly_whole.h"
 
 namespace odbc {
 namespace {
@@ -95,12 +95,12 @@ class NumberWriter {
     return written;
   }
 
-  std::optional<Written> writeDigits(const BaseDigitRecord& number) const {
+  std::optional<Written> writeDigits(BaseDigitRecord number) const {
     if (target_.kind == kChar) return writeNumberText(number, target_, rules_);
     if (target_.kind == kPackedDecimal || target_.kind == kDigitRecord) return writeDecimal(number);
     if (isIntegerKind(target_.kind)) {
-      if (const auto whole = nearlyWhole(number))
-        return writeWholePart(static_cast<__int128>(*whole), number.negative, false);
+      // Perl and PHP write out what they have computed, such as 98.9999999999995.
+      if (rules_.purpose == Purpose::kParameter) dropError(number, 0);
       const auto magnitude = scaledMagnitude(number, 0);
       if (!magnitude || *magnitude >> 64) return refuse(SqlState::k22003);
       const bool reportsFraction =
@@ -114,15 +114,6 @@ class NumberWriter {
   }
 
  private:
-  // Of a computed number that Perl or PHP has written out, such as 98.9999999999995.
-  std::optional<double> nearlyWhole(const BaseDigitRecord& number) const {
-    if (rules_.purpose != Purpose::kParameter || !hasFraction(number) ||
-        std::abs(number.pointPosition) > kDoubleDigits)
-      return std::nullopt;
-    const double whole = platform::wholeIfNearly(doubleOfDigits(number).value_or(0.5));
-    return whole == std::trunc(whole) ? std::optional(whole) : std::nullopt;
-  }
-
   // As many digits as its text shows. But an account such as 4539578763621486 arrives whole.
   BaseDigitRecord digitsOf(double value) const {
     const int shown = sourceKind_ == kFloat ? kFloatDigits : kDoubleDigits;

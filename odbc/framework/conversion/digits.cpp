@@ -9,6 +9,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/computed_numbers.h"
 #include "platform/digits.h"
 #include "platform/packed_decimal.h"
 
@@ -262,6 +263,13 @@ std::optional<double> doubleOfDigits(const BaseDigitRecord& number) {
   if (std::from_chars(text, text + length, value).ec != std::errc())
     return refuse(SqlState::k22003);
   return value;
+}
+
+void dropError(BaseDigitRecord& number, int scale) {
+  const int kept = number.pointPosition + platform::placesBeforeCut(scale);
+  if (isZero(number)) return;
+  kept < 0 ? void(number.digitCount = 0) : roundHalfUp(number, kept);
+  tidy(number);
 }
 
 bool cutToScale(BaseDigitRecord& number, int scale) {

@@ -31,6 +31,7 @@ bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescriptio
   }
   if (kind == BaseValueKind::kDigitRecord) {
     auto digits = loadValue<BaseDigitRecord>(bytes.data());
+    dropError(digits, type.scale);
     const bool isCut = cutToScale(digits, type.scale);
     storeValue(bytes.data(), digits);
     return isCut;

@@ -834,7 +834,7 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
                "INSERT INTO since SELECT id FROM post", "CREATE TABLE amid (id NUMERIC)",
                "INSERT INTO amid SELECT id + CASE WHEN id BETWEEN 90 AND 110 THEN "
                "1749999999999999901 ELSE 0 END FROM since WHERE id < 201",
-               "CREATE TABLE alone (id NUMERIC)",
+               "CREATE TABLE alone (id NUMERIC)", "CREATE TABLE steps (step NUMERIC, low NUMERIC)",
                "INSERT INTO alone SELECT CASE id WHEN 78 THEN 1750000000000000001 ELSE id END FROM "
                "since WHERE id < 201",
                "CREATE TABLE measured (value NUMERIC)",
@@ -846,6 +846,8 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
                 testing::ElementsAre("1750000000000000001"))
         << table;
   EXPECT_THAT(errorOf("SELECT id FROM alone"), testing::HasSubstr("no DOUBLE"));
+  EXPECT_THAT(rows("SELECT SUM(id) FROM alone"), testing::SizeIs(1));
+  EXPECT_THAT(rows("SELECT COUNT(step), COUNT(low) FROM steps"), testing::ElementsAre("0|0"));
   for (const std::string table : {"measured", "shown"})
     EXPECT_THAT(rows("SELECT SUM(value) FROM " + table + " WHERE value < 2"),
                 testing::ElementsAre("1.75"))
