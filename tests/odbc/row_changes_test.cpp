@@ -203,6 +203,25 @@ TEST(RowChanges, AColumnThatIsOnlyBoundKeepsItsValue) {
   }
 }
 
+TEST(RowChanges, ACursorShowsAComputedNumberAsItIsStored) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a INTEGER, b NUMERIC(8, 2))");
+  connection.run("INSERT INTO t VALUES (1, 5)");
+  Statement query(connection);
+  letRowsChange(query);
+  char b[30];
+  SQLLEN length;
+  query.bindColumn(2, SQL_C_CHAR, b, sizeof b, &length);
+  query.run("SELECT * FROM t");
+  query.fetch();
+  length = std::strlen(std::strcpy(b, "98.9899999999999"));
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+  EXPECT_EQ(query.setPos(1, SQL_REFRESH), "ok");
+  EXPECT_STREQ(b, "98.99");
+  EXPECT_EQ(connection.rows("SELECT b FROM t"), "98.99");
+}
+
 TEST(RowChanges, ATextThatWasFetchedCutIsOnlyWrittenWhenItWasChanged) {
   const Site site;
   Connected connection(site.store());

@@ -31,6 +31,7 @@ bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescriptio
   }
   if (kind == BaseValueKind::kDigitRecord) {
     auto digits = loadValue<BaseDigitRecord>(bytes.data());
+    digits.approximate = 0;  // 1.00 and not 1
     dropError(digits, type.scale);
     const bool isCut = cutToScale(digits, type.scale);
     storeValue(bytes.data(), digits);
