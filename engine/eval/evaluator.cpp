@@ -10,7 +10,6 @@
 #include "engine/tree/print.h"
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
-#include "platform/computed_numbers.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -98,7 +97,8 @@ SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   }
   if (!(std::abs(days) < INT32_MAX)) fail(Message::DateArithmetic);
   constexpr int64_t kHoursOfDay = 24;
-  const auto hours = static_cast<int64_t>(platform::wholeIfNearly(std::abs(days) * kHoursOfDay));
+  constexpr double kError = 1e-4;  // of 0.083333, which is meant to be two hours
+  const auto hours = static_cast<int64_t>(std::abs(days) * kHoursOfDay + kError);
   return {.negative = days < 0,
           .day = static_cast<int32_t>(hours / kHoursOfDay),
           .hour = static_cast<int32_t>(hours % kHoursOfDay),

@@ -177,6 +177,7 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
         isTooLong ? Decimal::parse(number).toValue(type, arena) : copyText(number, type, arena);
     return textToDecimal(digits.text(), type, arena, result);
   }
+  number = withoutError(Value::ofText(number), 0, arena).text();
   // An exponent moves the point.
   if (number.find_first_of("eE") == number.npos) return wholePart(number, type, result);
   const std::optional<int64_t> whole = Decimal::parse(number).toInteger();
@@ -208,15 +209,16 @@ std::string_view textForDecimal(const Value& value, ShortText& buffer) {
               .ptr};
 }
 
-// As a DOUBLE, 19.99 * 100 is a little less than 1999. To a decimal it is 1999, by the digits that
-// are shown, and so it is to an integer. Others, which are most, needn't be written.
-double shownNumber(const Value& value) {
-  const double x = value.floating(), size = std::abs(x), nearest = std::nearbyint(x);
-  const bool isReal = value.type == SQL_REAL;
-  const bool isClose = x != nearest && size < (isReal ? 1e7 : 1e15) &&
-                       std::abs(x - nearest) < size * (isReal ? 1e-6 : 1e-14);
+// What an integer is cut from. Of a REAL 7 digits count: 19.99 * 100 is a little less than 1999.
+double withoutError(const Value& number) {
+  const double x = number.floating(), size = std::abs(x);
+  if (number.type != SQL_REAL) return platform::wholeIfNearly(x);
+  // Others, which are most, needn't be written.
+  const double toNearest = std::abs(x - std::nearbyint(x));
   ShortText buffer;
-  return isClose ? parseDouble(formatValue(value, buffer)) : x;
+  return toNearest > 0 && toNearest < size * 1e-6 && size < 1e7
+             ? parseDouble(formatValue(number, buffer))
+             : x;
 }
 
 Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result) {
@@ -224,7 +226,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   const bool toPlainNumber = isInteger(type) || isFloating(type);
   if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
   if (isFloating(from) && toPlainNumber)
-    return fromDouble(isInteger(type) ? shownNumber(value) : value.floating(), type, result);
+    return fromDouble(isInteger(type) ? withoutError(value) : value.floating(), type, result);
   if (isDecimal(from) && !toPlainNumber) return fromText(value.text(), type, arena, result);
   if (isDecimal(from) || isNarrowText(from))
     return fromGivenText(value.text(), type, arena, result);
@@ -283,18 +285,11 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 }
 
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
-  const bool isNumberToCut = isInteger(type) && value.isLiteral();
-  if (isNumberToCut && isFloating(value.type))
-    return fromDouble(platform::wholeIfNearly(shownNumber(value)), type, result);
-  if (isNumberToCut && isDecimal(value.type))
-    return convertValue(withoutError(value, 0, arena), type, arena, result);
   if (value.isNull() || !isText(value.type) || !isNumber(type))
     return convertValue(value, type, arena, result);
   const NumberText read = readNumber(flatten(convert(value, SQL_VARCHAR, arena), arena).text());
   if (read.isWhole()) {
-    const std::string_view number =
-        isInteger(type) ? withoutError(Value::ofText(read.number), 0, arena).text() : read.number;
-    const Conversion outcome = fromNumber(number, type, arena, result);
+    const Conversion outcome = fromNumber(read.number, type, arena, result);
     if (outcome == Conversion::Done && isDecimal(type)) result = plainDecimal(result, arena);
     return outcome;
   }

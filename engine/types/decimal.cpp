@@ -205,9 +205,10 @@ bool validateNumeric(std::string_view text) {
 
 Value withoutError(const Value& number, int scale, Arena& arena) {
   const int places = platform::placesBeforeCut(scale);
-  return scale < 0 || DecimalDigits(number.text()).places() <= places
-             ? number
-             : Decimal::parse(number.text()).rounded(places).toValue(number.type, arena);
+  if (scale < 0 || DecimalDigits(number.text()).places() <= places) return number;
+  const Decimal exact = Decimal::parse(number.text()).rounded(places + 1, Rounding::TowardZero);
+  return exact.rounded(places, exact.sign() < 0 ? Rounding::Down : Rounding::Up)
+      .toValue(number.type, arena);
 }
 
 Value convertNumericText(Value value, int scale, Arena& arena) {

@@ -65,8 +65,7 @@ bool isNumeric(const CatalogColumn& column) {
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
-// such, too, or some between, and no fractions unless no DOUBLE is equal to the keys. This gives
-// those columns.
+// such, too, and no fractions unless no DOUBLE is equal to the keys. This gives those columns.
 std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
                                        const std::vector<std::u16string>& numerics) {
   if (numerics.empty()) return {};
@@ -83,21 +82,11 @@ std::vector<std::u16string> longKeysOf(OdbcSession& session, Name table,
       return formatted("SELECT * FROM (SELECT %ls x FROM %ls NOT INDEXED%s LIMIT 50)",
                        quotedForDatabase(column), quotedForDatabase(table), order);
     };
-    // The names are none that the table or its columns have.
-    const std::string between = formatted(
-        "SELECT (SELECT %ls FROM %ls WHERE _rowid_ >= \" ends\".low + \" ends\".step * "
-        "((\" ends\".high - \" ends\".low) / 64) LIMIT 1) x FROM (WITH RECURSIVE \" steps\"(step) "
-        "AS (SELECT 1 UNION ALL SELECT step + 1 FROM \" steps\" WHERE step < 64) SELECT step, "
-        "(SELECT MIN(_rowid_) FROM %ls) low, (SELECT MAX(_rowid_) FROM %ls) high FROM \" steps\") "
-        "\" ends\"",
-        quotedForDatabase(column), quotedForDatabase(table), quotedForDatabase(table),
-        quotedForDatabase(table));
-    query += platform::toUtf16(
-        formatted("%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) AND "
-                  "(MAX(typeof(x) = 'integer' AND CAST(CAST(x AS REAL) AS INTEGER) <> x) OR NOT "
-                  "MAX(typeof(x) = 'real')) FROM (%s UNION ALL %s))",
-                  query.empty() ? "SELECT" : ",", rows(""),
-                  hasRowIds ? rows(" ORDER BY _rowid_ DESC") + " UNION ALL " + between : rows("")));
+    query += platform::toUtf16(formatted(
+        "%s (SELECT MAX(typeof(x) = 'integer' AND abs(x / 2) >= 4503599627370496) AND "
+        "(MAX(typeof(x) = 'integer' AND CAST(CAST(x AS REAL) AS INTEGER) <> x) OR NOT "
+        "MAX(typeof(x) = 'real')) FROM (%s UNION ALL %s))",
+        query.empty() ? "SELECT" : ",", rows(""), rows(hasRowIds ? " ORDER BY _rowid_ DESC" : "")));
   }
   const TextRow row = session.rowsOf(query).at(0);
   std::vector<std::u16string> found;

@@ -42,14 +42,11 @@ Value ifNull(Call& call) {
 Value converted(Call& call) {
   const Value& value = call.raw(0);
   const XoType type = resultType(call);
-  Value result;
-  // What is cut is cut as in a column.
-  if (isInteger(type) && convertForStoring(value, type, call.arena(), result) == Conversion::Done)
-    return result;
   const size_t errors = currentErrors().size();
   try {
     return call.converted(0, type);
   } catch (const Failure&) {
+    Value result;
     const Conversion outcome =
         convertValue(flatten(value, call.arena()), type, call.arena(), result);
     if (!isText(value.type) || outcome == Conversion::OutOfRange) throw;

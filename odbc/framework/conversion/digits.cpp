@@ -65,11 +65,12 @@ void readScientific(const char* text, const char* end, BaseDigitRecord& number) 
   number.pointPosition = (text[1] == '-' ? -exponent : exponent) + 1;
 }
 
-// Keeps `count` digits. Nines that the carry passes become zeros and are simply left off: "1996" to
-// three digits is "2", and "9996" is "1" with the point one place further.
-void roundHalfUp(BaseDigitRecord& number, int count) {
+// Keeps `count` digits, rounded up if the next is `least` or more. Nines that the carry passes
+// become zeros and are simply left off: "1996" to three digits is "2", and "9996" is "1" with the
+// point one place further.
+void roundUp(BaseDigitRecord& number, int count, char least = '5') {
   if (number.digitCount <= count) return;
-  if (number.digits[count] >= '5') {
+  if (number.digits[count] >= least) {
     while (count > 0 && number.digits[count - 1] == '9') --count;
     if (count == 0) {
       number.digits[count++] = '0';
@@ -232,7 +233,7 @@ BaseDigitRecord digitsOfDouble(double value, int significantDigits) {
     readScientific(text, std::to_chars(text, std::end(text), value, kForm, kFractionDigits).ptr,
                    number);
   }
-  roundHalfUp(number, significantDigits);
+  roundUp(number, significantDigits);
   tidy(number);
   return number;
 }
@@ -268,7 +269,7 @@ std::optional<double> doubleOfDigits(const BaseDigitRecord& number) {
 void dropError(BaseDigitRecord& number, int scale) {
   const int kept = number.pointPosition + platform::placesBeforeCut(scale);
   if (isZero(number)) return;
-  kept < 0 ? void(number.digitCount = 0) : roundHalfUp(number, kept);
+  kept < 0 ? void(number.digitCount = 0) : roundUp(number, kept, '1');
   tidy(number);
 }
 

@@ -831,23 +831,19 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
                "CREATE VIEW latest AS SELECT * FROM News", "CREATE TABLE since (id NUMERIC)",
                "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE "
                "x < 200) INSERT INTO since SELECT x FROM n",
-               "INSERT INTO since SELECT id FROM post", "CREATE TABLE amid (id NUMERIC)",
-               "INSERT INTO amid SELECT id + CASE WHEN id BETWEEN 90 AND 110 THEN "
-               "1749999999999999901 ELSE 0 END FROM since WHERE id < 201",
-               "CREATE TABLE alone (id NUMERIC)", "CREATE TABLE steps (step NUMERIC, low NUMERIC)",
+               "INSERT INTO since SELECT id FROM post", "CREATE TABLE alone (id NUMERIC)",
                "INSERT INTO alone SELECT CASE id WHEN 78 THEN 1750000000000000001 ELSE id END FROM "
                "since WHERE id < 201",
                "CREATE TABLE measured (value NUMERIC)",
                "INSERT INTO measured VALUES (1.75), (20800000000000000)",
                "CREATE VIEW shown AS SELECT value FROM measured"});
   connect(servers().sections());
-  for (const std::string table : {"post", "latest", "since", "amid"})
+  for (const std::string table : {"post", "latest", "since"})
     EXPECT_THAT(rows("SELECT id FROM " + table + " WHERE id = 1750000000000000001"),
                 testing::ElementsAre("1750000000000000001"))
         << table;
   EXPECT_THAT(errorOf("SELECT id FROM alone"), testing::HasSubstr("no DOUBLE"));
   EXPECT_THAT(rows("SELECT SUM(id) FROM alone"), testing::SizeIs(1));
-  EXPECT_THAT(rows("SELECT COUNT(step), COUNT(low) FROM steps"), testing::ElementsAre("0|0"));
   for (const std::string table : {"measured", "shown"})
     EXPECT_THAT(rows("SELECT SUM(value) FROM " + table + " WHERE value < 2"),
                 testing::ElementsAre("1.75"))
