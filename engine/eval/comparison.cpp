@@ -100,12 +100,18 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   for (const SqlValExp* other : {right, third})
     if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
-  // But the REAL 0.1 of a subquery is another number as a DOUBLE.
-  const bool columnDecides = plainColumn(&left) && type != XO_TYPE_ANY &&
-                             right->evalClass == EvalClass::kConstant &&
-                             !(isFloating(type) && typeOf(*right) == SQL_REAL);
-  if (!columnDecides) type = combined(type, typeOf(*right));
-  return third ? combined(type, typeOf(*third)) : type;
+  // But the REAL 0.1 of a subquery is another number as a DOUBLE, and beside its decimals a DOUBLE
+  // counts as one, as in a join.
+  const auto columnDecides = [&](const SqlValExp& other) {
+    const XoType found = typeOf(other);
+    const bool isOther = found == SQL_REAL || (other.query() && isDecimal(found));
+    return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
+           other.evalClass == EvalClass::kConstant && !(isFloating(type) && isOther);
+  };
+  if (!columnDecides(*right)) type = combined(type, typeOf(*right));
+  // Whole numbers make one of a text: code BETWEEN 1 AND 12.
+  if (third && !(isFloating(type) && columnDecides(*third))) type = combined(type, typeOf(*third));
+  return type;
 }
 
 void setComparisonType(SqlCond& condition) {

@@ -99,8 +99,11 @@ class NumberWriter {
     if (target_.kind == kChar) return writeNumberText(number, target_, rules_);
     if (target_.kind == kPackedDecimal || target_.kind == kDigitRecord) return writeDecimal(number);
     if (isIntegerKind(target_.kind)) {
-      // Perl and PHP write out what they have computed, such as 98.9999999999995.
-      if (rules_.purpose == Purpose::kParameter) dropError(number, 0);
+      // Perl and PHP write out what they have computed, such as 98.9999999999995 or 99.0000003.
+      if (rules_.purpose == Purpose::kParameter) {
+        dropError(number, 0);
+        cutToScale(number, platform::placesBeforeCut(0) - 1);
+      }
       const auto magnitude = scaledMagnitude(number, 0);
       if (!magnitude || *magnitude >> 64) return refuse(SqlState::k22003);
       const bool reportsFraction =

@@ -65,6 +65,7 @@ TEST(Parameters, NumbersPassThroughTheirSqlType) {
        {real(1.5), {SQL_INTEGER}, kSInt32, "1", "1 01S07"},
        {real(19.99 * 100), {SQL_INTEGER}, kSInt32, "1999"},
        {text("-98.9999999999995"), {SQL_INTEGER}, kSInt32, "-99"},
+       {text("4920.00000032131"), {SQL_INTEGER}, kSInt32, "4920"},
        {real(.5), {SQL_BIT}, kSInt8, "22001", "0 01S07"},
        {text("12"), {SQL_DECIMAL, 2, 2}, kDigitRecord, ".12e2"},
        {real(3.25), {SQL_DECIMAL, 1}, kDigitRecord, ".325e1"},
