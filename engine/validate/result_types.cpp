@@ -396,23 +396,6 @@ SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const S
   return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
 }
 
-// A quotient that is cast or rounded keeps its digits until then: of 99600.00 / 100000 the whole
-// part is 0, and not that of 1.00.
-void keepDigitsOfOperand(const SqlScalarCall& call) {
-  const auto isOneOf = [&](auto... names) { return (sameName(call.name, names) || ...); };
-  if (!isOneOf("CAST", "CONVERT", "ROUND", "TRUNCATE", "FLOOR", "CEILING") ||
-      isText(call.resultType) || call.arguments.empty())
-    return;
-  std::vector<SqlValExp*> kept{call.arguments.front()};
-  while (!kept.empty()) {
-    SqlValExp& exp = *kept.back();
-    kept.pop_back();
-    if (!exp.isArithmetic() || exp.setFunctions) continue;
-    exp.operandScale = -1;
-    kept.insert(kept.end(), {exp.left, exp.right});
-  }
-}
-
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
   SqlTypeInfo type = defaultType(tree, call.resultType, true);
   if (call.length != kNotSet) type.length = call.length;
@@ -441,7 +424,6 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {
-  if (exp.call) keepDigitsOfOperand(*exp.call);
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, *exp.call)
                            : exp.caseExp ? typeOfCase(tree, exp)
