@@ -100,13 +100,11 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   for (const SqlValExp* other : {right, third})
     if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
-  // But the REAL 0.1 of a subquery is another number as a DOUBLE, and beside its decimals a DOUBLE
-  // counts as one, as in a join.
+  // But the REAL 0.1 of a subquery is another number as a DOUBLE.
   const auto columnDecides = [&](const SqlValExp& other) {
-    const XoType found = typeOf(other);
-    const bool isOther = found == SQL_REAL || (other.query() && isDecimal(found));
     return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
-           other.evalClass == EvalClass::kConstant && !(isFloating(type) && isOther);
+           other.evalClass == EvalClass::kConstant &&
+           !(isFloating(type) && typeOf(other) == SQL_REAL);
   };
   if (!columnDecides(*right)) type = combined(type, typeOf(*right));
   // Whole numbers make one of a text: code BETWEEN 1 AND 12.
