@@ -11,7 +11,7 @@ namespace platform {
 
 // Decimals are rounded up to so many places, if the next digit isn't 0, before all but `scale` are
 // cut off.
-constexpr int placesBeforeCut(int scale) { return std::max(6, scale + 4); }
+constexpr int placesBeforeCut(int scale) { return scale > 0 ? scale + 4 : 6; }
 
 inline double wholeIfNearly(double x) {
   constexpr double kError = 0.9e-6, kErrorOfDigits = 5e-16, kMostError = 0.1;

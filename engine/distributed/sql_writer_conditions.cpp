@@ -377,8 +377,11 @@ bool SqlWriter::isRounded(const Value& value) {
 void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
   // Of 9007199254740993.00 SQLite and the store would make a DOUBLE.
-  if (isDecimal(value.type) && !value.isNull() && DecimalDigits(value.text()).places() == 0)
-    return put(value.text().substr(0, value.text().find('.')));
+  if (isDecimal(value.type) && !value.isNull()) {
+    const DecimalDigits digits(value.text());
+    if (digits.places() == 0 && digits.magnitude <= Decimal::kMaxDigits)
+      return put(Decimal::parse(value.text()).toValue(value.type, memory_).text());
+  }
   const XoType column = cond.left->resultType.code;
   const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
   const bool isSoughtInList = dialect.seeksAsStored && column == SQL_INTEGER && !isOrder;

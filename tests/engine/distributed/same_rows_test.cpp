@@ -819,6 +819,10 @@ TEST_F(Distributed, ADecimalWithPlacesFindsALongKey) {
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT b.k FROM d, b WHERE d.k = b.k"),
               testing::ElementsAre("9007199254740993"));
+  // A text may have an exponent.
+  connection->execute("INSERT INTO d VALUES (12)");
+  EXPECT_THAT(rows("SELECT k FROM d WHERE k = '1.2e+01' OR k = '.0'"),
+              testing::ElementsAre("12.00"));
 }
 
 TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
