@@ -94,6 +94,12 @@ Value round(const Value& x, int64_t places, Arena& arena) {
     return Decimal::parse(x.text()).rounded(places, rounding).toValue(x.type, arena);
   if (!std::isfinite(x.floating())) return x;
   ShortText buffer;
+  // Half a cent may be computed a little too low: 41 * 0.075 is 3.0749999999999997.
+  constexpr double kMostShown = 1e14;  // of the 15 digits that a DOUBLE's text has
+  if (rounding == Rounding::HalfAwayFromZero && x.type != SQL_REAL &&
+      std::abs(x.real) * std::pow(10, places) < kMostShown)
+    return Value::ofDouble(
+        Decimal::parse(formatValue(x, buffer)).rounded(places, rounding).toDouble(), x.type);
   char *start = buffer.bytes, *end = std::end(buffer.bytes);
   end =
       (x.type == SQL_REAL ? std::to_chars(start, end, x.single) : std::to_chars(start, end, x.real))
