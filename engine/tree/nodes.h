@@ -142,10 +142,12 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
 // What a parameter marker is described with. Its type is SqlParam::type.
 struct SqlParam {
   static constexpr int32_t kAnyValue = -1;  // for a column that takes any, as it is given
+  static constexpr int32_t kDivided = -2;   // free, and 10.0 gives another quotient than 10
 
   int32_t number = kNotSet;  // from 0
   XoType type = XO_TYPE_NONE;
-  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or kAnyValue.
+  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or one of
+  // those.
   int32_t kind = 0;
   int32_t nullable = 0;
   int32_t length = 0;
@@ -238,6 +240,7 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   mutable ExecutionNote note;
 
   bool isArithmetic() const { return type >= SqlExpType::kAdd && type <= SqlExpType::kDiv; }
+  bool isProduct() const { return type == SqlExpType::kMul || type == SqlExpType::kDiv; }
   bool holds(SqlValType valueType) const { return value && value->type == valueType; }
   // A literal, or a marker that counts as one.
   bool isLiteral() const {

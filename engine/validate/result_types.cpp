@@ -297,6 +297,11 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
     call.scale = type.scale;
   }
+  // These are computed as doubles, and most often one goes on computing: POWER(1 + rate, years)
+  // - 1.
+  const bool isDouble = sameName(call.name, "POWER") || sameName(call.name, "DEGREES") ||
+                        sameName(call.name, "RADIANS");
+  if (isDecimal(type.code) && isDouble) call.scale = std::max(call.scale, kDoublePrecision);
   // ROUND(hits / people, 8) has the places that it asks for.
   const bool rounds = sameName(call.name, "ROUND") || sameName(call.name, "TRUNCATE");
   if (isDecimal(type.code) && rounds && call.arguments.back()->holds(SqlValType::kLiteral)) {

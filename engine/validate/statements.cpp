@@ -140,14 +140,16 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   requireValuesForNotNull(table);
 }
 
-// In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
+// In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't, nor as a
+// factor if c is a date.
 void setUpdateExpressionParameterInfo(SqlValExp& value, const SqlColNode& target) {
   std::vector<SqlValExp*> pending{&value};
   while (!pending.empty()) {
     SqlValExp& exp = *pending.back();
     pending.pop_back();
     if (exp.holds(SqlValType::kParam)) describeMarker(exp.value->param, target.type);
-    if (exp.isArithmetic()) pending.insert(pending.end(), {exp.left, exp.right});
+    if (exp.isArithmetic() && !(exp.isProduct() && isDateTime(target.type.code)))
+      pending.insert(pending.end(), {exp.left, exp.right});
   }
 }
 

@@ -132,21 +132,26 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
 // A marker that takes any value is described as a text. Some programs, as pyodbc with its
 // fast_executemany, then declare numbers, booleans and pictures as texts, too. They are sent as
 // what they are. So is a time for any text: with nine places it would be another than the one that
-// the service makes of a time.
+// the service makes of a time. And so is a double in a quotient, whatever it is declared as: as a
+// decimal or a text, 10.0 would be the integer 10, and 10 / 100 is 0.
 std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT parameter,
                                                                  const BaseIPDRecord& declared) {
   const SQLSMALLINT cType = declared.valueCType();
-  const bool isFloating = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT || cType == SQL_C_NUMERIC;
+  const bool isDouble = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT;
+  const bool isFloating = isDouble || cType == SQL_C_NUMERIC;
   const bool isInteger =
       cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG || cType == SQL_C_BIT;
   const bool isTime = cType == SQL_C_TYPE_TIMESTAMP;
-  if (declared.parameterType != SQL_PARAM_INPUT || !isCharacterType(declared.type) ||
-      !(isFloating || isInteger || isTime || cType == SQL_C_BINARY) ||
+  const bool isText = isCharacterType(declared.type);
+  if (declared.parameterType != SQL_PARAM_INPUT ||
+      !(isText ? isFloating || isInteger || isTime || cType == SQL_C_BINARY : isDouble) ||
       parameter + hasReturnValue > parameterCount)
     return std::nullopt;
   const CCDescription* const described = describedMarker(parameter);
-  if (!described ||
-      !(isTime || described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
+  if (!described) return std::nullopt;
+  const int flags = described->integer(DescribeId::ColumnFlags);
+  if (!(isText && (isTime || flags & svclayer::protocol::kAnyValue)) &&
+      !(isDouble && flags & svclayer::protocol::kDivided))
     return std::nullopt;
   BaseIXDRecord given;
   given.setType(isFloating  ? SQL_DOUBLE

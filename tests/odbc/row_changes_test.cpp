@@ -94,6 +94,15 @@ TEST(RowChanges, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   EXPECT_EQ(connection.rows("SELECT x FROM t") + '/' + connection.rows("SELECT id FROM w"),
             ".5;.7/1;1;2");
 
+  // Both quotients are shown as 2583, and only the second is just that.
+  connection.run("CREATE TABLE pay (note VARCHAR(9), income NUMERIC(12, 0))");
+  connection.run("INSERT INTO pay VALUES (('open', 31007), ('open', 30996))");
+  Statement monthly(connection);
+  letRowsChange(monthly);
+  monthly.run("SELECT note, income / 12 FROM pay");
+  monthly.fetch();
+  EXPECT_EQ(monthly.setPos(1, SQL_DELETE), "error HY000");
+
   connection.run("CREATE TABLE names (name VARCHAR(20))");
   connection.run("INSERT INTO names VALUES (('Annemarie'), ('Anne'))");
   Connected limited(site.store("LimitCursorColumnsize=4"));
@@ -298,6 +307,8 @@ TEST(RowChanges, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
       EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), stored);
     }
     length = SQL_DATA_AT_EXEC;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "need data");
+    EXPECT_EQ(query(SQLCancel(query)), "ok");
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "need data");
     query.paramData();
     query.putData("e");

@@ -577,6 +577,7 @@ TEST(Parameters, AValueBoundAsItsMarkerIsDescribedCountsAsItsLiteral) {
   const std::pair<std::string, std::string> cases[] = {{"w >= ", "19.99"},
                                                        {"w >= ", "19.995"},
                                                        {"w < 39.5 / ", "2.01"},
+                                                       {"w < 15.5 + 9 / ", "2.0"},
                                                        {"i >= ", "2.5"},
                                                        {"i > 7 / ", "2.5"},
                                                        {"d >= ", "2024-01-02 10:00:00"},
@@ -589,16 +590,21 @@ TEST(Parameters, AValueBoundAsItsMarkerIsDescribedCountsAsItsLiteral) {
     const std::string end = condition.ends_with("(") ? ")" : "";
     const bool isNumber = value.find_first_not_of("0123456789.") == value.npos;
     const std::string literal = isNumber ? value : "'" + value + "'";
-    Statement statement(connection);
-    ASSERT_EQ(statement.prepare(query + "?" + end), "ok") << query;
-    SQLSMALLINT type, scale;
-    SQLULEN size;
-    statement(SQLDescribeParam(statement, 1, &type, &size, &scale, nullptr));
-    SQLLEN length = std::ssize(value);
-    statement(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, type, size, scale,
-                               const_cast<char*>(value.data()), length, &length));
-    ASSERT_EQ(statement.execute(), "ok") << query << ": " << statement.message();
-    EXPECT_EQ(statement.rows(), connection.rows(query + literal + end)) << query;
+    for (const bool isDouble : {false, isNumber}) {
+      Statement statement(connection);
+      ASSERT_EQ(statement.prepare(query + "?" + end), "ok") << query;
+      SQLSMALLINT type, scale;
+      SQLULEN size;
+      statement(SQLDescribeParam(statement, 1, &type, &size, &scale, nullptr));
+      SQLLEN length = std::ssize(value);
+      double number = isNumber ? std::stod(value) : 0;
+      void* const data = isDouble ? static_cast<void*>(&number) : const_cast<char*>(value.data());
+      statement(SQLBindParameter(statement, 1, SQL_PARAM_INPUT,
+                                 isDouble ? SQL_C_DOUBLE : SQL_C_CHAR, type, size, scale, data,
+                                 length, &length));
+      ASSERT_EQ(statement.execute(), "ok") << query << ": " << statement.message();
+      EXPECT_EQ(statement.rows(), connection.rows(query + literal + end)) << query << isDouble;
+    }
   }
 }
 

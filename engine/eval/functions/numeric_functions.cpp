@@ -95,7 +95,8 @@ Value round(const Value& x, int64_t places, Arena& arena) {
   if (!std::isfinite(x.floating())) return x;
   ShortText buffer;
   // Half a cent may be computed a little too low: 41 * 0.075 is 3.0749999999999997.
-  constexpr double kMostShown = 1e14;  // of the 15 digits that a DOUBLE's text has
+  // A DOUBLE's text has 15 digits, of which some must be left to round by.
+  constexpr double kMostShown = 1e12;
   if (rounding == Rounding::HalfAwayFromZero && x.type != SQL_REAL &&
       std::abs(x.real) * std::pow(10, places) < kMostShown)
     return Value::ofDouble(

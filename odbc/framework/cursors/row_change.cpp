@@ -20,7 +20,7 @@ bool checkLength(SQLLEN length) {
 }
 
 // Drops what a column of that type doesn't hold: decimal places, and blanks beyond its length;
-// false if there are none.
+// false if there are none. Another database may keep or round what our own cuts.
 bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescription& type) {
   if (isCharacterType(type.sqlType) && type.size > 0) {
     const size_t unit = kvIsUtf16(type.encoding) ? 2 : 1, given = bytes.size();
@@ -32,10 +32,11 @@ bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescriptio
   if (kind == BaseValueKind::kDigitRecord) {
     auto digits = loadValue<BaseDigitRecord>(bytes.data());
     digits.approximate = 0;  // 1.00 and not 1
-    dropError(digits, type.scale);
-    const bool isCut = cutToScale(digits, type.scale);
-    storeValue(bytes.data(), digits);
-    return isCut;
+    BaseDigitRecord stored = digits;
+    dropError(stored, type.scale);
+    cutToScale(stored, type.scale);
+    storeValue(bytes.data(), stored);
+    return cutToScale(digits, type.scale);
   }
   if (kind != BaseValueKind::kTimestamp) return false;
   auto moment = loadValue<SQL_TIMESTAMP_STRUCT>(bytes.data());
@@ -287,7 +288,9 @@ void RowChange::noteNewValues() {
     if (!bytes || bytes->size() > kLongestShownValue) continue;
     now.bytes = *bytes;  // a copy takes no more memory than it needs
     now.isShown = true;
-    now.findsRow = !cutToColumn(*now.bytes, now.kind, type);
+    // The data source may write a time with fewer places.
+    const bool isWrittenTime = bound.cType == SQL_C_TYPE_TIMESTAMP && isCharacterType(type.sqlType);
+    now.findsRow = !cutToColumn(*now.bytes, now.kind, type) && !isWrittenTime;
   }
   statement_.diagnostics.truncate(watermark);
   statement_.bufferedColumns_ = true;

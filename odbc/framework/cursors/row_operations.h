@@ -22,8 +22,9 @@ class RowOperations {
   bool isRunning() const { return work_.has_value(); }
   SQLULEN rowIndex() const { return work_->index; }
   bool isRefreshing() const { return work_ && work_->operation == SQL_REFRESH; }
-  // Goes on with it, or drops it.
+  // Goes on with it, ends it while the cursor stays open, or drops it.
   ReturnCode perform();
+  void finish(bool abandoned);
   void abandon();
   // Ends it, since a value that the application sent was refused. The cursor stays open, and the
   // rows that were still to be added say that they weren't.
@@ -42,7 +43,6 @@ class RowOperations {
 
   bool checkOperation(SQLUSMALLINT operation);
   ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
-  void finish(bool abandoned);
   bool conclude();
   bool isLeftOut(SQLULEN index) const;
   bool settle(Work& work, bool succeeded, SQLUSMALLINT status);

@@ -208,6 +208,10 @@ ReturnCode BaseStatement::cancel() {
 
   return diagnostics.serve(SQL_API_SQLCANCEL, [&] {
     if (asyncPending) return workingStatement().cancelAsync();
+    if (awaitsData() && rowOperations_.isRunning()) {  // the cursor stays where it is
+      rowOperations_.finish(true);
+      return true;
+    }
     if (!connection.odbc2() && !awaitsData() && !connection.uses(Workaround2::kCancelCloses))
       return true;
     if (!closeOrReset()) return false;

@@ -214,7 +214,8 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   item.number(Length) = std::clamp<int64_t>(length, 0, INT32_MAX);
   item.number(ParamMode) = kInputParameter;
   if (direction <= 0) item.number(ColumnFlags) = protocol::kFreeMarker;
-  if (direction < 0) item.number(ColumnFlags) |= protocol::kAnyValue;
+  if (direction < 0)
+    item.number(ColumnFlags) |= direction == -1 ? protocol::kAnyValue : protocol::kDivided;
   return item;
 }
 

@@ -253,6 +253,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
       {"d > ? - 2", {{{"2024-02-01", LFDS_TYPE_VARCHAR}}, {day}}},
+      {"d > {d '2024-02-13'} - ? * 7", {{{"2", LFDS_TYPE_VARCHAR}}, {two}, {half}}},
       {"CASE WHEN i = 5 THEN ? ELSE d END > {ts '2024-01-31 11:00:00'}",
        {{{"2024-01-31 12:00:00", LFDS_TYPE_VARCHAR}}, {noon}}},
       {"d >= CASE WHEN ? = '' THEN d ELSE ? END",
