@@ -109,17 +109,21 @@ void buildLongStrings(Building& record) {
   if (!strings.empty()) SplitVeryLongStrings(record.source, record.header.names);
 }
 
-// Whether the variables from `first` on can be the segments of a string this wide.
-bool CheckSegments(const DORV_DataSource& source, int first, int width) {
+// Whether the variables from `first` on can be the segments of a string this wide. They are named
+// after the string, or after its short name, as `shortName`.
+bool CheckSegments(const DORV_DataSource& source, int first, int width,
+                   std::string_view shortName) {
   if (width <= kSegmentWidth || width > MAX_STRING_TYPE) return false;
   const std::string_view root = LeadingNameBytes(source.GetVariable(first));
+  const std::string_view shortRoot = LeadingNameBytes(shortName);
   unsigned index = first;
   return std::ranges::all_of(segmentWidths(width), [&](int wanted) {
     if (index == source.ColumnCount()) return false;
     const DORV_Variable& segment = source.GetVariable(index++);
     const int found = segment.GetType();
     if (wanted < kSegmentWidth) return found >= wanted && CellCount(found) == CellCount(wanted);
-    return found == wanted && std::string_view(segment.GetUpperCaseName()).starts_with(root);
+    const std::string_view name = segment.GetUpperCaseName();
+    return found == wanted && (name.starts_with(root) || name.starts_with(shortRoot));
   });
 }
 
@@ -146,7 +150,7 @@ std::optional<std::vector<LongString>> ParseVeryLongStrings(const Parsing& recor
     if (ending > kEntryEnd.size()) return {};
     text.remove_prefix(ending);
 
-    if (!CheckSegments(record.source, index, width)) continue;
+    if (!CheckSegments(record.source, index, width, pair->first)) continue;
     if (index < firstFree) return {};
     strings.push_back({index, width});
     firstFree = index + static_cast<int>(segmentWidths(width).size());

@@ -62,8 +62,9 @@ std::vector<NamePair> BuildShortNames(const DORV_DataSource& source) {
   return pairs;
 }
 
+std::string_view LeadingNameBytes(std::string_view name) { return CutToCharacters(name, 5); }
 std::string_view LeadingNameBytes(const DORV_Variable& variable) {
-  return CutToCharacters(variable.GetUpperCaseName(), 5);
+  return LeadingNameBytes(std::string_view(variable.GetUpperCaseName()));
 }
 
 SegmentNames::SegmentNames(const std::vector<NamePair>& inUse) {

@@ -19,6 +19,7 @@ inline constexpr std::size_t kShortNameBytes = 8;
 std::vector<NamePair> BuildShortNames(const DORV_DataSource& source);
 
 // What the names of a very long string's segments begin with.
+std::string_view LeadingNameBytes(std::string_view name);
 std::string_view LeadingNameBytes(const DORV_Variable& variable);
 
 // Names the segments after the first: NOTES0, NOTES1 ... NOTESZ, NOTES10, less those in use.
