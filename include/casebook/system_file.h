@@ -110,9 +110,10 @@ class SystemFileDataSource : public IndependentDataStore {
   [[nodiscard]] bool IsEncrypted() const;
 
   // Only names the encoding; nothing is converted. A text that plainly isn't in it gives error 1209
-  // when the dictionary is written, or its case is added, unless it was copied from a file that has
-  // it so. The views in encoding_views.h convert. A file that is there keeps its own encoding:
-  // under another it takes no changes (1209), but can be saved as a new file.
+  // when the dictionary is written or, if this isn't the active encoding, its case is added, unless
+  // it was copied from a file that has it so. The views in encoding_views.h convert. A file that is
+  // there keeps its own encoding: under another it takes no changes (1209), but can be saved as a
+  // new file.
   void CharacterEncoding(const std::string& name);
   [[nodiscard]] std::string CharacterEncoding() const;
   // Whether that is the active encoding.

@@ -139,11 +139,12 @@ TEST_F(DamagedFile, SegmentsStayApartUnlessTheirRecordIsSound) {
     EXPECT_EQ(casesOf(*file).size(), 1u);
   }
 
-  // Other programs name the segments after the short name.
-  platform::writeFile(path, header() + variable("V2_A", 255) + variable("V2_A0", 255) +
-                                variable("V2_A1", 96) + extension(13, 1, "V2_A=remarks") +
-                                record("V2_A=600;") + kEnd);
-  EXPECT_EQ(open()->ColumnCount(), 1u);
+  // Other programs name the segments after the short name, and may list no full one.
+  for (const std::string& names : {std::string(), extension(13, 1, "V2_A=remarks")}) {
+    platform::writeFile(path, header() + variable("V2_A", 255) + variable("V2_A0", 255) +
+                                  variable("V2_A1", 96) + names + record("V2_A=600;") + kEnd);
+    EXPECT_EQ(open()->ColumnCount(), 1u);
+  }
 }
 
 TEST_F(DamagedFile, NoCutAndNoChangedByteDoesHarm) {

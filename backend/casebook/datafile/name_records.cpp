@@ -135,9 +135,11 @@ std::optional<std::vector<LongString>> ParseVeryLongStrings(const Parsing& recor
   int firstFree = 0;
   for (std::string_view text = record.text(); !text.empty();) {
     const std::size_t equals = text.find('=');
-    const auto pair = fullNames.find(text.substr(0, equals));
-    if (equals > kLongestName || pair == fullNames.end()) return {};
-    const int index = record.source.FindVarIndex(std::string(pair->second).c_str(), firstFree);
+    if (equals > kLongestName) return {};
+    const std::string shortName(text.substr(0, equals));
+    const auto pair = fullNames.find(shortName);  // not every program lists the short ones
+    const std::string fullName(pair == fullNames.end() ? shortName : pair->second);
+    const int index = record.source.FindVarIndex(fullName.c_str(), firstFree);
     text.remove_prefix(equals + 1);
 
     const std::size_t digits = text.find_first_of(kEntryEnd);
@@ -150,7 +152,7 @@ std::optional<std::vector<LongString>> ParseVeryLongStrings(const Parsing& recor
     if (ending > kEntryEnd.size()) return {};
     text.remove_prefix(ending);
 
-    if (!CheckSegments(record.source, index, width, pair->first)) continue;
+    if (!CheckSegments(record.source, index, width, shortName)) continue;
     if (index < firstFree) return {};
     strings.push_back({index, width});
     firstFree = index + static_cast<int>(segmentWidths(width).size());
