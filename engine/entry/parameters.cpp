@@ -1,6 +1,7 @@
 #include "engine/entry/parameters.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "engine/base/strings.h"
@@ -187,7 +188,9 @@ void Parameters::findLiteral(Marker& marker) {
     return column && isDecimal(column->type.code);
   });
   marker.number = asNumber(marker.given, type, keepsDigits, values_);
-  if (!marker.number.isEmpty()) {
+  const bool hasDigits = !marker.number.isEmpty() &&
+                         !(isFloating(marker.number.type) && std::isinf(marker.number.floating()));
+  if (hasDigits) {
     const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
                                            : convert(marker.given, SQL_VARCHAR, values_);
     marker.written = copyText(platform::trim(written.text()), SQL_VARCHAR, values_).text().data();

@@ -189,11 +189,9 @@ SetFunctions::SetFunctions(DamStmt& statement, const SqlResultTable& table, Memo
   for (const auto& [slot, exp] : table.calculated) {
     if (!exp->setFunctions) continue;
     const SqlTypeInfo& type = exp->resultType;
-    // The values of a DECIMAL may have any number of places if they are computed, as shares are, or
-    // come from another database.
-    const bool keepsPlaces =
-        type.code == SQL_DECIMAL && (exp->setFunctions & kSetSum || connection.distribution);
-    const bool rounds = connection.hasOption(kRoundNumericResults) && !keepsPlaces;
+    // A database's DECIMAL is one whose values may have any number of places.
+    const bool rounds = connection.hasOption(kRoundNumericResults) &&
+                        !(connection.distribution && type.code == SQL_DECIMAL);
     const bool isDirect = type.code != XO_TYPE_ANY && encodeAlike(exp->operandType, type.code);
     Function& function = functions_.emplace_back(
         Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,

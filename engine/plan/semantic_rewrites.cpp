@@ -58,9 +58,10 @@ void reverseConditionIfNeeded(SqlCond& cond) {
 // arithmetic, or the elements of its list. Only one in arithmetic is not `compared` as it is. In
 // day + ? * 7 the marker is no date.
 void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
-  if (isDateTime(type) && exp->isProduct()) return;
-  for (; exp->isArithmetic(); exp = exp->left)
+  for (; exp->isArithmetic(); exp = exp->left) {
+    if (isDateTime(type) && exp->isProduct()) return;
     typeMarkers(exp->right, type, scale, compared = false);
+  }
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
     describeInput(type, exp->value->param);
     if (isDecimal(type)) exp->value->param.scale = scale;

@@ -129,8 +129,20 @@ class ExpressionValidator {
     for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
     const bool isOfGroup = !scope_.stmt.groupBy.empty() && !inSetFunction_ &&
                            place_ != Place::kWhere && place_ != Place::kOn;
-    for (SqlCond* cond : conditions) compareAsNumbers(v_, *cond, isOfGroup);
+    for (SqlCond* cond : conditions) {
+      takeSumsAsNumbers(*cond);
+      compareAsNumbers(v_, *cond, isOfGroup);
+    }
     shareComparisonTypes(groups);
+  }
+
+  void takeSumsAsNumbers(const SqlCond& cond) const {
+    const SqlValExp* const sides[] = {cond.left, cond.right, cond.third};
+    if (std::ranges::none_of(sides,
+                             [](auto* side) { return side && isNumber(side->resultType.code); }))
+      return;
+    for (SqlValExp* side : {cond.left, cond.right, cond.third})
+      if (side) takeSumAsNumber(v_, *side);
   }
 
   // LEFT(code, 2) > 5 compares numbers, and code > 5 texts. So only a column tells what a marker
@@ -367,6 +379,10 @@ class ExpressionValidator {
     const std::vector<SqlValExp*> given = resultsOfChoice(exp);
     takeArgumentsAsNumbers(node, given);
     describeAsDatesIfOneIs(given, within);
+    const bool wantsNumbers =
+        sameName(node.name, "CAST") ? isNumber(node.resultType) : given.empty() && !takesTexts;
+    if (wantsNumbers)
+      for (SqlValExp* argument : node.arguments) takeSumAsNumber(v_, *argument);
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }

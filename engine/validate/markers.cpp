@@ -64,6 +64,16 @@ std::vector<SqlValExp*> comparedBy(const SqlCond& cond) {
   return compared;
 }
 
+// Whether it is a number, or the text of one that a marker got.
+bool saysNumber(const Validation& v, const SqlValExp* exp) {
+  if (isMarker(exp) && exp->value->param.typedByValue)
+    return v.hstmt.operandTypes[exp->value->param.number].number || isNumber(exp->resultType.code);
+  const std::vector<SqlValExp*> operands = typingOperandsOf(v, *exp);
+  return isNumber(exp->resultType.code) ||
+         (!operands.empty() &&
+          std::ranges::all_of(operands, [&](auto* operand) { return saysNumber(v, operand); }));
+}
+
 void planAs(SqlParam& marker, XoType code, int scale) {
   describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
   marker.typedByValue = true;
@@ -159,6 +169,18 @@ void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chai
 
 void takeAsNumber(const Validation& v, SqlValExp& exp) {
   if (!isText(exp.resultType.code)) return;
+  if (exp.isArithmetic()) {
+    const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
+    if (!saysNumber(v, chain.front()->left) ||
+        !std::ranges::all_of(chain, [&](auto* link) { return saysNumber(v, link->right); }))
+      return;
+    for (SqlValExp* link : chain) {
+      takeAsNumber(v, *link->left);
+      takeAsNumber(v, *link->right);
+      generateValueType(v.tree, *link);
+    }
+    return;
+  }
   if (isMarker(&exp)) {
     SqlParam& marker = exp.value->param;
     if (!marker.typedByValue) return;
@@ -176,6 +198,11 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
     }
   }
   generateValueType(v.tree, exp);
+}
+
+void takeSumAsNumber(const Validation& v, SqlValExp& exp) {
+  const auto isSum = [](const SqlValExp* each) { return each->isArithmetic(); };
+  if (isSum(&exp) || std::ranges::any_of(resultsOfChoice(exp), isSum)) takeAsNumber(v, exp);
 }
 
 const SqlColNode* columnStoring(const SqlValNode& marker, bool mayChange) {

@@ -135,6 +135,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
       item.column = targets[i];
       if (item.value->holds(SqlValType::kParam))
         describeStoredMarker(item.value->value->param, *item.column);
+      if (isNumber(item.column->type.code)) takeSumAsNumber(v, *item.value);
     }
   }
   requireValuesForNotNull(table);
@@ -167,6 +168,7 @@ void validateChange(Validation& v, Scope& scope) {
     else
       setUpdateExpressionParameterInfo(value, target);
     validateExpression(v, scope, value, Place::kSetValue);
+    if (isNumber(target.type.code)) takeSumAsNumber(v, value);
     if (value.query() && !value.negated) storeSelected(v, *value.query(), 0, target);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);

@@ -132,6 +132,8 @@ void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chai
 // Has a marker's text stand for the number that it says, also where a CASE or a function hands it
 // on. So it does beside numbers, in arithmetic and in a CASE.
 void takeAsNumber(const Validation& v, SqlValExp& exp);
+// The same only for ? + ?, which would join the texts of two numbers: 20 and 19.99 as 2019.99.
+void takeSumAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- loose_columns.cpp
 

@@ -365,6 +365,14 @@ TEST(RowChanges, ARowMayTakeMoreThanOnePositionedUpdate) {
     Statement query(connection), update(connection);
     query.set(SQL_ATTR_CURSOR_TYPE, cursorType);
     query(SQLSetCursorNameW(query, Wide("c"), SQL_NTS));
+    if (cursorType == SQL_CURSOR_STATIC) {
+      ASSERT_EQ(query.run("SELECT id, UCASE(s) FROM t FOR UPDATE"), "ok");
+      query.fetch();
+      for (const char* text : {"a", "b", "c"})
+        EXPECT_EQ(update.run(std::string("UPDATE t SET s = '") + text + "' WHERE CURRENT OF c"),
+                  "ok");
+      query.close();
+    }
     ASSERT_EQ(query.run("SELECT id, s, id + 1 FROM t FOR UPDATE"), "ok");
     query.fetch();
     EXPECT_EQ(update.run("UPDATE t SET \"S\" = 'x' WHERE CURRENT OF c"), "ok");

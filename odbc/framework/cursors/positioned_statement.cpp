@@ -292,6 +292,8 @@ void PositionedStatement::noteChange() {
     target->rowMemory_.noteUnknownValue(RowMemory::kWholeRow);
     return;
   }
+  for (const PositionedSearch::Column& column : search_->columns)
+    if (column.isComputed) target->rowMemory_.noteUnknownValue(column.number);
   const SqlTokens tokens(search_->before, statement_.sql.quotes);
   for (size_t at = tokens.find(0, 0, {u"SET"}) + 2; at < tokens.size(); ++at) {
     if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;

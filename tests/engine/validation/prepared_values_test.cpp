@@ -174,6 +174,11 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
   }
   EXPECT_TRUE(isTrue("? > ?", LFDS_TYPE_VARCHAR, "9", "10"));
   EXPECT_TRUE(isTrue("'21' = ? + ?", LFDS_TYPE_VARCHAR, "2", "1"));
+  // Many clients send each number as its text.
+  for (const char* condition :
+       {"39.5 = ? + ?", "? + ? < 40", "ROUND(? + ?, 0) = 40", "IFNULL(?, 0) + ? = 39.5",
+        "CAST(? + ? AS NUMERIC(8, 2)) = 39.5", "LENGTH(? + ?) = 6"})
+    EXPECT_TRUE(isTrue(condition, LFDS_TYPE_VARCHAR, "20", "19.5")) << condition;
 }
 
 TEST(PreparedValues, AFreeMarkerKeepsAllDigits) {
@@ -253,6 +258,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
       {"d > ? - 2", {{{"2024-02-01", LFDS_TYPE_VARCHAR}}, {day}}},
+      {"d > ? * -7 + {d '2024-02-13'}", {{two}}},
       {"d > {d '2024-02-13'} - ? * 7", {{{"2", LFDS_TYPE_VARCHAR}}, {two}, {half}}},
       {"CASE WHEN i = 5 THEN ? ELSE d END > {ts '2024-01-31 11:00:00'}",
        {{{"2024-01-31 12:00:00", LFDS_TYPE_VARCHAR}}, {noon}}},

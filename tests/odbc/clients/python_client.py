@@ -61,6 +61,14 @@ class Client(unittest.TestCase):
         for divisor, quotient in ((decimal.Decimal("2.00"), 3.5), (decimal.Decimal("2.5"), 2.8), (2, 3)):
             self.cursor.execute("UPDATE people SET score = id / ?", divisor)
             self.assertEqual(self.rows("SELECT score FROM people"), [(quotient,)])
+        self.cursor.fast_executemany = True
+        self.cursor.execute("CREATE TABLE goods (price NUMERIC(8, 2))")
+        for percentage in 10.0, decimal.Decimal("10.00"):
+            self.cursor.execute("DELETE FROM goods")
+            self.cursor.execute("INSERT INTO goods VALUES (100)")
+            self.cursor.executemany("UPDATE goods SET price = price * (1 + ? / 100)", [(percentage,)])
+            self.assertEqual(self.rows("SELECT price FROM goods"), [(110,)])
+        self.cursor.execute("DROP TABLE goods")
 
     def test_executemany(self):
         for fast in (False, True):
