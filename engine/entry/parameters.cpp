@@ -29,11 +29,19 @@ bool movesDate(const SqlValNode& marker) {
          (isDateTime(marker.param.type) && marker.parent == above->right);
 }
 
-// Whether a marker is part of a quotient, on either side.
+bool hasPlaces(const SqlValExp* exp) {
+  return exp->value && !exp->holds(SqlValType::kParam) && !exp->holds(SqlValType::kNull) &&
+         !isInteger(exp->resultType.code) &&
+         !(isDecimal(exp->resultType.code) && exp->resultType.scale <= 0);
+}
+
+// Whether a marker is part of a quotient of whole numbers, on either side.
 bool isDivided(const SqlValNode& marker) {
   for (SqlNode* node = marker.parent; node && !nodeCast<SqlStmtNode>(node); node = node->parent) {
-    const SqlValExp* const above = nodeCast<SqlValExp>(node);
-    if (above && above->type == SqlExpType::kDiv) return true;
+    SqlValExp* const above = nodeCast<SqlValExp>(node);
+    if (above && above->type == SqlExpType::kDiv &&
+        std::ranges::none_of(nodesOf<SqlValExp>(above, Reach::kOwnStatement), hasPlaces))
+      return true;
   }
   return false;
 }

@@ -11,7 +11,7 @@
 
 /* In "--(* ... oj a JOIN b ON a.x = b.x *)--" the asterisk could be a product or the end of the
  * escape. It is a product. */
-%expect 3
+%expect 4
 
 %code requires {
 #include "engine/parse/definitions.h"
@@ -61,7 +61,7 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 }
 
 %token <text> IDENTIFIER INTEGER_LITERAL DECIMAL_LITERAL STRING_LITERAL
-%token LONG_ESCAPE_OPEN DQUOTE_BLANK LBRACKET_BLANK LESS_EQUAL GREATER_EQUAL NOT_EQUAL INVALID
+%token LONG_ESCAPE_OPEN DQUOTE_BLANK LBRACKET_BLANK LESS_EQUAL GREATER_EQUAL NOT_EQUAL JOINED INVALID
 
 /* Keywords: those that are names too, those that can name a column, and the fully reserved. */
 %token <text> ADD BIGINT BINARY BIT CASCADE CHAR CLOSE COMMIT CURRENT D DATE DAY DECIMAL DEFAULT
@@ -313,6 +313,7 @@ expression_list
 value_expression
   : term
   | value_expression '+' term { $$ = build.exp(kAdd, $1, $3); }
+  | value_expression JOINED term { $$ = build.exp(kAdd, $1, $3); $$->isJoined = true; }
   | value_expression '-' term { $$ = build.exp(kSub, $1, $3); }
   ;
 term

@@ -147,7 +147,7 @@ int Lexer::scan() {
     case '=': return take('>') ? +TOKEN_GREATER_EQUAL : take('<') ? +TOKEN_LESS_EQUAL : '=';
     case '>': return take('=') ? +TOKEN_GREATER_EQUAL : '>';
     case '<': return take('=') ? +TOKEN_LESS_EQUAL : take('>') ? +TOKEN_NOT_EQUAL : '<';
-    case '|': return take('|') ? '+' : +TOKEN_INVALID;
+    case '|': return take('|') ? +TOKEN_JOINED : +TOKEN_INVALID;
     case '!':
       if (take('=')) return TOKEN_NOT_EQUAL;
       TRACE(TM_ERROR, "Error. Found ! symbol without an equal sign.");

@@ -220,6 +220,7 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   SqlScalarCall* call = nullptr;  // kScalar
   SqlCase* caseExp = nullptr;     // kCase
   bool negated = false;           // only in pass-through mode; otherwise -x is parsed as 0 - x
+  bool isJoined = false;          // a || b, which is a + b but for texts that say numbers
   // SqlSetFunc bits. A set function has no node: SUM(a + b) is the addition with kSetSum.
   uint32_t setFunctions = 0;
   bool nestedSetFunction = false;  // as in SUM(SUM(a)), which validation refuses

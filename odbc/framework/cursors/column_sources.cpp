@@ -66,9 +66,12 @@ ColumnSource sourceOf(const SqlTokens& tokens, Item item, std::u16string_view na
     const SqlToken& column = tokens[item.end - 1];
     return {spells(column, name) ? quotedName(name, quote) : std::u16string(column.text), true};
   }
-  // An expression with a marker cannot be repeated: the value that it had is gone by now.
+  // An expression with a marker or of the time cannot be repeated: the value that it had is gone.
   for (size_t i = item.first; i < item.end; ++i) {
-    if (tokens[i].kind == '?') return {};
+    if (tokens[i].kind == '?' ||
+        tokens[i].isAny({u"NOW", u"CURDATE", u"CURRENT_DATE", u"CURTIME", u"CURRENT_TIME",
+                         u"CURTIMESTAMP", u"CURRENT_TIMESTAMP"}))
+      return {};
   }
   return {u'(' + std::u16string(tokens.textOf(item.first, item.end)) + u')'};
 }

@@ -74,12 +74,6 @@ bool mayBeSameColumn(std::u16string_view left, std::u16string_view right) {
   return kvStrEqualNoCase(unquoted(left), unquoted(right));
 }
 
-// Whether the search computes just what the cursor has. Of a quotient it has fewer places than a
-// condition sees, and NOW() has gone on.
-bool isComputedAlike(const BaseIRDRecord& column) {
-  return !isDecimalType(column.type) && !isDateTimeType(column.type);
-}
-
 // The columns by which the rows of `target` can be found; nothing on failure.
 std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStatement& target) {
   const auto quote = target.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
@@ -92,7 +86,8 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
     const BaseIRDRecord& column = target.ird->record(number);
     const bool identifies = column.rowIdentifying || (isDouble(column) && sources[number].isStored);
     if (!identifies || sources[number].text.empty()) continue;
-    if (!sources[number].isStored && !isComputedAlike(column)) continue;
+    // The cursor has fewer places of a quotient than a condition sees.
+    if (!sources[number].isStored && isDecimalType(column.type)) continue;
     if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
     const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
     columns.push_back({number, sources[number].text, !sources[number].isStored, likeOnly});

@@ -164,6 +164,7 @@ bool RowChange::prepareStatement() {
   BaseStatement& child = *statement_.childStatement_;
   child.encodings = statement_.encodings;
   child.attributes.asyncEnable = statement_.attributes.asyncEnable;
+  child.attributes.queryTimeout = statement_.attributes.queryTimeout;
   child.statementKind = StatementKind::kDirect;
 
   const std::optional<std::u16string> columns = bindNewValues(sources);
