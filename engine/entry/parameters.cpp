@@ -196,9 +196,10 @@ void Parameters::findLiteral(Marker& marker) {
     return column && isDecimal(column->type.code);
   });
   marker.number = asNumber(marker.given, type, keepsDigits, values_);
-  const bool hasDigits = !marker.number.isEmpty() &&
-                         !(isFloating(marker.number.type) && std::isinf(marker.number.floating()));
-  if (hasDigits) {
+  const bool isFinite = marker.number.isEmpty() || !isFloating(marker.number.type) ||
+                        std::isfinite(marker.number.floating());
+  if (!isFinite && isText(type)) marker.number = {};  // nor is the literal 'nan' one
+  if (isFinite && !marker.number.isEmpty()) {
     const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
                                            : convert(marker.given, SQL_VARCHAR, values_);
     marker.written = copyText(platform::trim(written.text()), SQL_VARCHAR, values_).text().data();
