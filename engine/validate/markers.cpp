@@ -76,6 +76,10 @@ bool saysNumber(const Validation& v, const SqlValExp* exp) {
           std::ranges::all_of(operands, [&](auto* operand) { return saysNumber(v, operand); }));
 }
 
+bool mayGiveSum(const SqlValExp* exp) {
+  return exp->isArithmetic() || std::ranges::any_of(resultsOfChoice(*exp), mayGiveSum);
+}
+
 void planAs(SqlParam& marker, XoType code, int scale) {
   describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
   marker.typedByValue = true;
@@ -204,8 +208,7 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
 }
 
 void takeSumAsNumber(const Validation& v, SqlValExp& exp) {
-  const auto isSum = [](const SqlValExp* each) { return each->isArithmetic(); };
-  if (isSum(&exp) || std::ranges::any_of(resultsOfChoice(exp), isSum)) takeAsNumber(v, exp);
+  if (mayGiveSum(&exp)) takeAsNumber(v, exp);
 }
 
 const SqlColNode* columnStoring(const SqlValNode& marker, bool mayChange) {
