@@ -39,9 +39,8 @@ bool hasPlaces(const SqlValExp* exp) {
 bool isDivided(const SqlValNode& marker) {
   for (SqlNode* node = marker.parent; node && !nodeCast<SqlStmtNode>(node); node = node->parent) {
     SqlValExp* const above = nodeCast<SqlValExp>(node);
-    if (above && above->type == SqlExpType::kDiv &&
-        std::ranges::none_of(nodesOf<SqlValExp>(above, Reach::kOwnStatement), hasPlaces))
-      return true;
+    if (above && above->type == SqlExpType::kDiv)
+      return std::ranges::none_of(nodesOf<SqlValExp>(above, Reach::kOwnStatement), hasPlaces);
   }
   return false;
 }

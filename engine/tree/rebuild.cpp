@@ -38,7 +38,6 @@ bool fitsBrackets(Text name) {
 bool isQuotable(Text name) { return !name.empty() && (fitsQuotes(name) || fitsBrackets(name)); }
 
 bool isMerged(const SqlTableNode* table) { return table->flags & kTableMerged; }
-bool isProduct(const SqlValExp* exp) { return exp->type >= SqlExpType::kMul; }
 
 std::vector<SqlTableNode*> inWrittenOrder(const SqlTableList& list) {
   std::vector<SqlTableNode*> tables(list.begin(), list.end());
@@ -396,7 +395,7 @@ class Rebuilder {
     // The chain is computed from the left, so only a sum that is then multiplied or divided needs
     // parentheses: (a + b) * c + d. They all open at the very start.
     auto isSumInProduct = [&](size_t i) {
-      return i + 1 < chain.size() && !isProduct(chain[i]) && isProduct(chain[i + 1]);
+      return i + 1 < chain.size() && !chain[i]->isProduct() && chain[i + 1]->isProduct();
     };
     for (size_t i = 0; i < chain.size(); ++i) put(isSumInProduct(i) ? "( " : "");
     expression(*chain.front()->left);

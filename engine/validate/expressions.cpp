@@ -137,11 +137,10 @@ class ExpressionValidator {
   }
 
   void takeSumsAsNumbers(const SqlCond& cond) const {
-    const SqlValExp* const sides[] = {cond.left, cond.right, cond.third};
-    if (std::ranges::none_of(sides,
-                             [](auto* side) { return side && isNumber(side->resultType.code); }))
-      return;
-    for (SqlValExp* side : {cond.left, cond.right, cond.third})
+    SqlValExp* const sides[] = {cond.left, cond.right, cond.third};
+    const auto hasNumber = [](auto* side) { return side && isNumber(side->resultType.code); };
+    if (std::ranges::none_of(sides, hasNumber)) return;
+    for (SqlValExp* side : sides)
       if (side) takeSumAsNumber(v_, *side);
   }
 

@@ -297,8 +297,7 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
     call.scale = type.scale;
   }
-  // These are computed as doubles, and most often one goes on computing: POWER(1 + rate, years)
-  // - 1.
+  // These are computed as doubles, and interest takes all their digits: POWER(1 + rate, 30) - 1.
   const bool isDouble = sameName(call.name, "POWER") || sameName(call.name, "DEGREES") ||
                         sameName(call.name, "RADIANS");
   if (isDecimal(type.code) && isDouble) call.scale = std::max(call.scale, kDoublePrecision);
