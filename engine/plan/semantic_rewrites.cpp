@@ -55,11 +55,10 @@ void reverseConditionIfNeeded(SqlCond& cond) {
 }
 
 // Gives `type` to the markers of one side of a comparison: the side itself, the operands of its
-// arithmetic, or the elements of its list. Only one in arithmetic is not `compared` as it is. In
-// day + ? * 7 the marker is no date.
+// arithmetic, or the elements of its list. Only one in arithmetic is not `compared` as it is.
 void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
   for (; exp->isArithmetic(); exp = exp->left) {
-    if (isDateTime(type) && exp->isProduct()) return;
+    if (!exp->sharesType(type)) return;
     typeMarkers(exp->right, type, scale, compared = false);
   }
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {

@@ -242,6 +242,11 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
 
   bool isArithmetic() const { return type >= SqlExpType::kAdd && type <= SqlExpType::kDiv; }
   bool isProduct() const { return type == SqlExpType::kMul || type == SqlExpType::kDiv; }
+  // Whether the markers in it are of the type that it is wanted in, as in SET c = ? + 1. They
+  // aren't in day + ? * 7, nor in ? || ? if that makes a number of two texts.
+  bool sharesType(XoType wanted) const {
+    return isArithmetic() && !(isProduct() && isDateTime(wanted)) && !(isJoined && !isText(wanted));
+  }
   bool holds(SqlValType valueType) const { return value && value->type == valueType; }
   // A literal, or a marker that counts as one.
   bool isLiteral() const {

@@ -141,16 +141,14 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   requireValuesForNotNull(table);
 }
 
-// In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't, nor as a
-// factor if c is a date.
+// In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
 void setUpdateExpressionParameterInfo(SqlValExp& value, const SqlColNode& target) {
   std::vector<SqlValExp*> pending{&value};
   while (!pending.empty()) {
     SqlValExp& exp = *pending.back();
     pending.pop_back();
     if (exp.holds(SqlValType::kParam)) describeMarker(exp.value->param, target.type);
-    if (exp.isArithmetic() && !(exp.isProduct() && isDateTime(target.type.code)))
-      pending.insert(pending.end(), {exp.left, exp.right});
+    if (exp.sharesType(target.type.code)) pending.insert(pending.end(), {exp.left, exp.right});
   }
 }
 
