@@ -310,6 +310,9 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
       call.scale = std::min<int64_t>(places, kMaxDigits);
     }
   }
+  // A CHAR is filled with blanks up to its size, which grows with each replacement.
+  if (sameName(call.name, "REPLACE") && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
+    return type.code == SQL_CHAR ? SQL_VARCHAR : SQL_WVARCHAR;
   return type.code;
 }
 

@@ -174,6 +174,8 @@ TEST(Values, FixedTextIsPaddedAsTheKeywordsSay) {
   EXPECT_EQ(
       Connected(site.store()).rows("SELECT IFNULL(NULL, v), DECODE(v, 'x', NULL, 'y') FROM t"),
       "abcdef,y");
+  // One that grows with each replacement would soon be filled with millions of blanks.
+  EXPECT_EQ(Connected(site.store()).rows("SELECT REPLACE(c, 'é', 'e') FROM t"), "e");
 
   Connected limited(site.store("LimitCursorColumnsize=3"));
   Statement statement(limited);
