@@ -130,18 +130,17 @@ class ExpressionValidator {
     const bool isOfGroup = !scope_.stmt.groupBy.empty() && !inSetFunction_ &&
                            place_ != Place::kWhere && place_ != Place::kOn;
     for (SqlCond* cond : conditions) {
-      takeSumsAsNumbers(*cond);
+      takeSumsAsNumbers({cond->left, cond->right, cond->third});
       compareAsNumbers(v_, *cond, isOfGroup);
     }
     shareComparisonTypes(groups);
   }
 
-  void takeSumsAsNumbers(const SqlCond& cond) const {
-    SqlValExp* const sides[] = {cond.left, cond.right, cond.third};
-    const auto hasNumber = [](auto* side) { return side && isNumber(side->resultType.code); };
-    if (std::ranges::none_of(sides, hasNumber)) return;
-    for (SqlValExp* side : sides)
-      if (side) takeSumAsNumber(v_, *side);
+  void takeSumsAsNumbers(const std::vector<SqlValExp*>& compared) const {
+    const auto isOne = [](auto* each) { return each && isNumber(each->resultType.code); };
+    if (std::ranges::none_of(compared, isOne)) return;
+    for (SqlValExp* each : compared)
+      if (each) takeSumAsNumber(v_, *each);
   }
 
   // LEFT(code, 2) > 5 compares numbers, and code > 5 texts. So only a column tells what a marker
@@ -222,6 +221,11 @@ class ExpressionValidator {
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
     inCase_ = wasInCase;
+    if (node.operand) {
+      std::vector<SqlValExp*> compared{node.operand};
+      for (SqlCaseWhen* when : node.whens) compared.push_back(when->match);
+      takeSumsAsNumbers(compared);
+    }
     takeAsNumbersIfOneIs(resultsOfChoice(exp));
     describeAsDatesIfOneIs(resultsOfChoice(exp), within);
   }

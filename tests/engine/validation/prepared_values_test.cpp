@@ -177,7 +177,8 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
   // Many clients send each number as its text.
   for (const char* condition :
        {"39.5 = ? + ?", "? + ? < 40", "ROUND(? + ?, 0) = 40", "IFNULL(?, 0) + ? = 39.5",
-        "CAST(? + ? AS NUMERIC(8, 2)) = 39.5", "2019.5 = ? || ?", "LENGTH(? + ?) = 6"})
+        "CASE 39.5 WHEN ? + ? THEN 1 END = 1", "CAST(? + ? AS NUMERIC(8, 2)) = 39.5",
+        "2019.5 = ? || ?", "LENGTH(? + ?) = 6"})
     EXPECT_TRUE(isTrue(condition, LFDS_TYPE_VARCHAR, "20", "19.5")) << condition;
 }
 
