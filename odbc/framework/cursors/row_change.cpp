@@ -164,7 +164,9 @@ bool RowChange::prepareStatement() {
   BaseStatement& child = *statement_.childStatement_;
   child.encodings = statement_.encodings;
   child.attributes.asyncEnable = statement_.attributes.asyncEnable;
-  child.attributes.queryTimeout = statement_.attributes.queryTimeout;
+  const SQLULEN timeout = statement_.attributes.queryTimeout;
+  if (timeout && !child.setStmtOption(SQL_ATTR_QUERY_TIMEOUT, attributePointer(timeout), 0))
+    return false;
   child.statementKind = StatementKind::kDirect;
 
   const std::optional<std::u16string> columns = bindNewValues(sources);
