@@ -1,5 +1,5 @@
 // lfservice runs one service of a configuration file, the agent or a database service, until an
-// administrator or a signal stops it. docs/service.md describes it.
+// administrator or a signal stops it. docs/manager.md describes it.
 #include <signal.h>
 #include <unistd.h>
 

@@ -96,7 +96,7 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
 TEST_F(DataModel, EveryAttributeHasItsOwnNumberAndIsDocumented) {
   ASSERT_TRUE(open(kHead));
   std::set<int32_t> numbers;
-  const std::string documentation = platform::readFile(SOURCE_FOLDER "/docs/service.md");
+  const std::string documentation = platform::readFile(SOURCE_FOLDER "/docs/settings.md");
   for (const BRADM_Entity& entity : model->definitions.get()) {
     if (entity.type != kBREM_ENTITY_ATTRIBUTEDEFINITION) continue;
     const std::string name = entity.attributes.text(kBREM_ATTRIB_ATTRIBUTENAME);

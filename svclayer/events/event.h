@@ -1,5 +1,5 @@
 // An event says that something has happened in a service, or asks the service to do something. It
-// has a number, its service as its source, a time and attributes. docs/service.md lists them.
+// has a number, its service as its source, a time and attributes. docs/manager.md lists them.
 #pragma once
 
 #include <string_view>
