@@ -53,6 +53,28 @@ TEST_F(Conversions, ADefinitionIsParsedEscapedSavedAndRestored) {
   EXPECT_EQ(cell.NUMBER, 1234.5);
 }
 
+TEST_F(Conversions, ATextEndsAtItsTerminatorAndABinaryFieldDoesNot) {
+  const auto read = [](const char* text, DORV_Format format) {
+    OBS cells[2];
+    std::memset(cells, '?', sizeof cells);
+    const long error = FromString(text, format, cells);
+    return std::pair(std::string(cells->STRING, 2 * sizeof(OBS)), Number{cells->NUMBER, error});
+  };
+  EXPECT_EQ(read("1500\0.25", {FMT_F, 8, 2}).second, Number{15});
+  EXPECT_EQ(read("\0\5", {FMT_PIB, 2, 0}).second, Number{5 * 256});
+  EXPECT_EQ(read("ab\0cdefghijkl", {FMT_A, 12, 0}).first, "ab              ");
+  EXPECT_EQ(read("4142\0x", {FMT_AHEX, 24, 0}).first, "AB              ");
+
+  const DORV_Format days(FMT_DTIME, 10, 0);
+  for (const auto& [value, text, shown] : {std::tuple(3723.0, "0 01:02:03", 3723.0),
+                                           {-3723.0, "-0 01:02", -3720.0},
+                                           {93780.0, "1 02:03:00", 93780.0}}) {
+    const OBS cell{value};
+    EXPECT_EQ(ToString(&cell, days), text);
+    EXPECT_EQ(read(text, days).second, Number{shown});
+  }
+}
+
 TEST_F(Conversions, IsoTextsHaveADotWhateverTheDecimalCharacter) {
   IOCVSETDECCHARCOMMA();
   const auto textOf = [](auto function, auto... arguments) {
@@ -152,6 +174,9 @@ TEST_F(Conversions, LocalesWriteTheirLongestFormThatFits) {
       {put(Numbers(kGerman), 1234.567, 7, 2), "1.234,6"},
       {put(Numbers(kGerman), 1234.567, 4, 2), "1235"},
       {put(Numbers(kGerman), 1e41, 6), "1E+041"},
+      {put(Numbers(kGerman), 12345678, 9, 1), " 12345678"},
+      {put(Money(kGerman), 1234567.89, 12, 2), "  1234567,89"},
+      {put(Money(kAmerican), 41 * 0.075, 5, 2), "$3.08"},
       {put(Numbers(0x12345), 1234, 5), " 1234"},
       {put(Money(kAmerican), -1234.5, 10, 2), "-$1,234.50"},
       {put(Money(kGerman), 1234.5, 12, 2), "1.234,50 €"},
@@ -172,7 +197,7 @@ TEST_F(Conversions, LocalesWriteTheirLongestFormThatFits) {
 
   EXPECT_EQ(get(Money(kGerman), " (1.234,50 €)"), Number{-1234.5});
   EXPECT_EQ(get(Numbers(kAmerican), "-1,5e-1"), Number{-1.5});
-  for (const char* bad : {"", "12a", "1e5", "1-", "1.2.3", "1e-999", "nan"})
+  for (const char* bad : {"", "12a", "1e5", "1-", "1.2.3", "1.234,50", "1e-999", "nan"})
     EXPECT_EQ(get(Numbers(kAmerican), bad).error, 1105) << bad;
 
   DORVMBLocaleSet_A("de_DE");
@@ -182,6 +207,20 @@ TEST_F(Conversions, LocalesWriteTheirLongestFormThatFits) {
   EXPECT_EQ(put(Money(kGerman), 1, 3), "1 \x80");
   EXPECT_EQ(put(Dates(kJapanese), day, 24), std::string(14, ' ') + "2001/07/04");
   DORVMBConverterSet_A("UTF-8");
+}
+
+TEST_F(Conversions, ALocaleReadsWhatItWritesInAnyWidth) {
+  constexpr unsigned long kSwedish = 0x41D, kSwiss = 0x807, kFrench = 0x40C, kIndian = 0x439,
+                          kEgyptian = 0xC01, kHebrew = 0x40D, kPersian = 0x429;
+  for (const unsigned long lcid : {kAmerican, kGerman, kSwedish, kSwiss, kFrench, kIndian,
+                                   kEgyptian, kHebrew, kPersian, kJapanese})
+    for (const double value : {1234567.89, -1234567.89, -0.5})
+      for (int width = 10; width < 40; ++width) {
+        const std::string amount = put(WinLocaleCurrencyFormatter(lcid), value, width, 2);
+        const std::string number = put(WinLocaleNumberFormatter(lcid), value, width, 2);
+        EXPECT_NEAR(get(WinLocaleCurrencyFormatter(lcid), amount).value, value, 0.5) << amount;
+        EXPECT_NEAR(get(WinLocaleNumberFormatter(lcid), number).value, value, 0.5) << number;
+      }
 }
 
 TEST_F(Conversions, ARecordReplacesTheLocalesWayAndIsCopied) {

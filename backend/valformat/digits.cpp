@@ -143,7 +143,7 @@ Reading DigitCollector::read(long exponent, bool isNegative) {
     std::from_chars(text_, end, magnitude);
     if (!std::isnormal(magnitude)) return IOCV_EXPONENT_OUT_OF_RANGE;
   }
-  return isNegative ? -magnitude : magnitude;
+  return isNegative ? 0 - magnitude : magnitude;  // never -0, which would have no value label
 }
 
 double valueOfDigits(std::string_view digits, long decimals) {

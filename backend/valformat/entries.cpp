@@ -26,6 +26,11 @@ int readCapped(const char* text, int64_t type, int64_t width, int64_t decimals, 
   return error == IOCV_OK && width > kWidestField ? IOCV_FIELD_TOO_WIDE : error;
 }
 
+// Whose fields may hold zero bytes.
+constexpr bool isBinary(int type) {
+  return type == FMT_IB || type == FMT_PIB || type == FMT_P || type == FMT_PK || type == FMT_RB;
+}
+
 template <typename Bits, typename Real>
 IocvValueClass classOf(Real value) {
   const bool isNegative = std::signbit(value);
@@ -81,9 +86,19 @@ int IocvConvertInput(const char* text, unsigned width, int type, int decimals, O
 }
 
 long FromString(const char* text, const DORV_Format& format, OBS* value) {
-  const bool isCurrency = format.GetType() >= FMT_CCA && format.GetType() <= FMT_CCE;
-  return IocvConvertInput(text, format.GetWidth(), isCurrency ? FMT_F : format.GetType(),
-                          format.GetDecimals(), value);
+  const int type = format.GetType();
+  const bool isCurrency = type >= FMT_CCA && type <= FMT_CCE;
+  const size_t width = isBinary(type) ? format.GetWidth() : strnlen(text, format.GetWidth());
+  const int error = IocvConvertInput(text, unsigned(width), isCurrency ? FMT_F : type,
+                                     format.GetDecimals(), value);
+  if (format.IsString()) {
+    const auto cellsEnd = [&](size_t characters) {
+      const size_t bytes = type == FMT_AHEX ? characters / 2 : characters;
+      return value->STRING + (bytes + sizeof(OBS) - 1) / sizeof(OBS) * sizeof(OBS);
+    };
+    std::fill(cellsEnd(width), cellsEnd(format.GetWidth()), ' ');
+  }
+  return error;
 }
 
 long ToString(const OBS* value, const DORV_Format& format, char* text) {
@@ -93,7 +108,11 @@ long ToString(const OBS* value, const DORV_Format& format, char* text) {
 std::string ToString(const OBS* value, const DORV_Format& format) {
   std::string text(format.GetWidth(), ' ');
   ToString(value, format, text.data());
-  return std::string(platform::trim(text));
+  text = platform::trim(text);
+  // A DTIME shows 0 days as blanks, without which "01:02:03" is a day and two hours.
+  if (format.GetType() == FMT_DTIME && text.find(':') != text.npos && text.find(' ') == text.npos)
+    text.insert(text.starts_with('-'), "0 ");
+  return text;
 }
 
 int64_t FTYPLR(const double* value) { return classOf<uint64_t>(*value); }

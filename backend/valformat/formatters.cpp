@@ -11,8 +11,8 @@ using namespace valformat;
 namespace {
 
 int putNumber(LocaleNumbers& numbers, const OBS& value, char* text, int width, int decimals) {
-  if (width < 1 || numbers.put(value.NUMBER, decimals, {text, width})) return IOCV_OK;
-  return writeValue(&value, FMT_F, width, decimals, text);
+  if (width > 0) numbers.put(value.NUMBER, decimals, {text, width});
+  return IOCV_OK;
 }
 
 int getNumber(const LocaleNumbers& numbers, OBS& value, const char* text, int length) {

@@ -2,11 +2,14 @@
 #include "backend/valformat/locale_texts.h"
 
 #include <unicode/smpdtfmt.h>
+#include <unicode/uchar.h>
 #include <unicode/uloc.h>
 
 #include <charconv>
 #include <span>
 
+#include "backend/valformat/digits.h"
+#include "backend/valformat/number_output.h"
 #include "hostlayer/conversions.h"
 #include "hostlayer/converters.h"
 #include "hostlayer/locales.h"
@@ -53,18 +56,36 @@ std::string genericText(const icu::UnicodeString& text) {
   return DORVMBU16ToGeneric(generic, wide) == 0 ? generic : "";
 }
 
+// What `get` compares: digits are ASCII's, and there are no marks of the writing's direction.
+std::string comparable(std::string_view generic) {
+  std::u16string wide;
+  if (DORVMBGenericToU16(wide, std::string(generic)) != 0) return std::string(generic);
+  icu::UnicodeString plain;
+  const icu::UnicodeString text(wide.data(), int32_t(wide.size()));
+  for (int32_t at = 0; at < text.length(); at = text.moveIndex32(at, 1)) {
+    const UChar32 each = text.char32At(at);
+    const int32_t digit = u_charDigitValue(each);
+    if (u_charType(each) != U_FORMAT_CHAR) plain.append(digit < 0 ? each : '0' + digit);
+  }
+  return genericText(plain);
+}
+
 bool putIfFits(const std::string& text, Field field) {
   if (text.empty() || text.size() > size_t(field.width)) return false;
   field.alignRight(text);
   return true;
 }
 
-// Without a sign when it rounds to zero.
+// As "-1234.50", without a sign when it rounds to zero.
 std::string plainDigits(double value, int decimals) {
   char text[2 * kMostDecimals];
-  const std::string plain(
-      text, std::to_chars(text, std::end(text), value, std::chars_format::fixed, decimals).ptr);
-  return plain.substr(plain[0] == '-' && plain.find_first_not_of("-0.") == plain.npos);
+  Digits digits = Digits::rounded(std::abs(value), decimals);
+  const bool isNegative = value < 0 && !digits.isZero();
+  Backwards out(std::end(text));
+  out.putFraction(digits, decimals, '.');
+  out.putAll(digits);
+  if (isNegative) out.put('-');
+  return {out.start(), std::end(text)};
 }
 
 // The digits of `grouping` are the sizes of the groups from the point on. The last one repeats,
@@ -79,12 +100,6 @@ std::string grouped(std::string digits, unsigned grouping, const std::string& se
   }
 }
 
-void replaceAll(std::string& text, std::string_view old, std::string_view replacement) {
-  if (old.empty()) return;
-  for (size_t at = 0; (at = text.find(old, at)) != text.npos; at += replacement.size())
-    text.replace(at, old.size(), replacement);
-}
-
 // An exponent must have its sign, and only zeros may give 0.
 std::optional<double> strictNumber(std::string_view text) {
   const std::string_view magnitude = text.substr(text.starts_with('-'));
@@ -94,7 +109,7 @@ std::optional<double> strictNumber(std::string_view text) {
   const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
   if (error != std::errc() || end != text.end()) return std::nullopt;
   if (value == 0 && letter != text.npos) return std::nullopt;
-  return value;
+  return value + 0.0;  // never -0
 }
 
 icu::DateFormat* withFullYear(icu::DateFormat* format) {
@@ -137,14 +152,15 @@ void LocaleNumbers::setRecord(const CURRENCYFMTA* record) {
   record_->lpCurrencySymbol = ofRecord_.currency.c_str();
 }
 
-bool LocaleNumbers::put(double value, int decimals, Field field) {
-  if (!format_ || !(std::abs(value) < kTooLarge)) return false;
-  for (int kept = std::clamp(decimals, 0, kMostDecimals); kept >= 0; --kept) {
+void LocaleNumbers::put(double value, int decimals, Field field) {
+  decimals = std::clamp(decimals, 0, kMostDecimals);
+  for (int kept = decimals; kept >= 0 && format_ && std::abs(value) < kTooLarge; --kept) {
     const std::string plain = plainDigits(value, kept);
     if (record_) record_->NumDigits = kept;
-    if (putIfFits(record_ ? byRecord(plain) : byLocale(plain, kept), field)) return true;
+    if (putIfFits(record_ ? byRecord(plain) : byLocale(plain, kept), field)) return;
   }
-  return false;
+  const std::string& point = symbols().decimal;
+  writePlainWith(point.size() == 1 ? point[0] : '.', value, decimals, field);
 }
 
 std::string LocaleNumbers::byLocale(const std::string& plain, int decimals) {
@@ -177,13 +193,22 @@ std::string LocaleNumbers::byRecord(std::string_view plain) const {
 }
 
 std::optional<double> LocaleNumbers::get(std::string_view written) const {
-  const Symbols& symbols = record_ ? ofRecord_ : ofLocale_;
-  std::string text(written);
-  replaceAll(text, symbols.currency, "");  // first, since it may hold a separator, as "kr." does
-  replaceAll(text, symbols.thousands, "");
-  replaceAll(text, " ", "");
-  replaceAll(text, symbols.decimal, ".");
-  replaceAll(text, symbols.minus, "-");
+  std::string text = comparable(written);
+  const auto replace = [&text](const std::string& symbol, std::string_view replacement) {
+    const std::string old = comparable(symbol);
+    for (size_t at = 0; !old.empty() && (at = text.find(old, at)) != text.npos;
+         at += replacement.size())
+      text.replace(at, old.size(), replacement);
+  };
+  replace(symbols().currency, "");  // first, since it may hold a separator, as "kr." does
+  replace(" ", "");
+  replace(symbols().minus, "-");
+  // Separators behind the decimal character stay, and so make no number: "1.234,50" in English.
+  constexpr char kSeparator = '\x1F';
+  replace(symbols().thousands, {&kSeparator, 1});
+  replace(symbols().decimal, ".");
+  const auto point = std::ranges::find(text, '.');
+  text.erase(std::remove(text.begin(), point, kSeparator), point);
   if (text.starts_with('(') && text.ends_with(')')) {
     text.pop_back();
     text[0] = '-';

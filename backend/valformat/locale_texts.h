@@ -14,8 +14,6 @@
 
 namespace valformat {
 
-// In both classes, `put` returns false and leaves the field alone when it has no text that fits.
-
 class LocaleNumbers {
  public:
   LocaleNumbers(unsigned long lcid, bool isCurrency);
@@ -24,7 +22,8 @@ class LocaleNumbers {
   void setRecord(const CURRENCYFMTA* record);
   const CURRENCYFMTA* record() const { return record_ ? &*record_ : nullptr; }
 
-  bool put(double value, int decimals, Field field);
+  // What has no text that fits is written as F, with the locale's decimal character.
+  void put(double value, int decimals, Field field);
   std::optional<double> get(std::string_view text) const;
 
  private:
@@ -32,6 +31,7 @@ class LocaleNumbers {
     std::string decimal = ".", thousands, currency, minus;
   };
 
+  const Symbols& symbols() const { return record_ ? ofRecord_ : ofLocale_; }
   // Both take a text as "-1234.50", and give an empty one on failure.
   std::string byLocale(const std::string& plain, int decimals);
   std::string byRecord(std::string_view plain) const;
@@ -46,6 +46,7 @@ class LocaleDates {
  public:
   LocaleDates(unsigned long lcid, bool isTime);
 
+  // Returns false, and leaves the field alone, when no text fits.
   bool put(double dateValue, Field field) const;
 
  private:

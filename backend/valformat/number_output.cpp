@@ -137,17 +137,19 @@ void showMissingNumber(double value, int columnsBehindPoint, Field field) {
 
 }  // namespace
 
-IocvError writePlain(double value, Format format, Field field) {
-  if (isMissing(value)) {
-    showMissingNumber(value, format.decimals, field);
-    return IOCV_OK;
-  }
+void writePlainWith(char point, double value, int decimals, Field field) {
+  if (isMissing(value)) return showMissingNumber(value, decimals, field);
   field.fill(' ');
+  if (!putPlain(value, decimals, point, field)) field.overflow();
+}
+
+IocvError writePlain(double value, Format format, Field field) {
   const char point = settings().decimal;
-  const bool isSmall =
-      format.type == FMT_UNUSED40 && value != 0 && std::abs(value) < settings().small;
-  if (isSmall && putShortWithExponent(value, format.decimals, point, field)) return IOCV_OK;
-  if (!putPlain(value, format.decimals, point, field)) field.overflow();
+  if (format.type == FMT_UNUSED40 && value != 0 && std::abs(value) < settings().small) {
+    field.fill(' ');
+    if (putShortWithExponent(value, format.decimals, point, field)) return IOCV_OK;
+  }
+  writePlainWith(point, value, format.decimals, field);
   return IOCV_OK;
 }
 

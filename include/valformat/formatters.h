@@ -66,7 +66,8 @@ class ObsFormatterVector {
 
 // A locale is named by its Windows identifier, such as 0x407 for German. 0, 0x400 and 0x800 mean
 // the default locale (hostlayer/locales.h) at construction. When the locale is unknown, or its text
-// doesn't fit the field or the encoding, the value is written as F, DATE or TIME.
+// doesn't fit the field or the encoding, the value is written as DATE or TIME, or as F with the
+// locale's decimal character.
 class WinLocaleFormatter : public ObsFormatter {
  public:
   explicit WinLocaleFormatter(unsigned long lcid) : lcid_(lcid) {}
@@ -75,7 +76,8 @@ class WinLocaleFormatter : public ObsFormatter {
   const unsigned long lcid_;
 };
 
-// Writes as many of the decimals as fit. Reads a number in parentheses as negative.
+// Writes as many of the decimals as fit, and reads back what it writes. A number in parentheses is
+// negative; one with a separator behind the decimal character is refused.
 class WinLocaleNumberFormatter : public WinLocaleFormatter {
  public:
   explicit WinLocaleNumberFormatter(unsigned long lcid);

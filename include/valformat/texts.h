@@ -14,11 +14,12 @@ struct JNIEnv_;
 // The eight characters of a type's name, padded with blanks; empty for a code outside 1 to 86.
 std::string_view FormatTypeName(int type);
 
-// Reads the format's width of characters. A custom currency is read as F.
+// Reads the format's width of characters, or fewer if the text ends before with a zero byte, which
+// counts as data only in the binary formats. A custom currency is read as F.
 long FromString(const char* text, const DORV_Format& format, OBS* value);
 // Writes the format's width of characters, and no terminator.
 long ToString(const OBS* value, const DORV_Format& format, char* text);
-// The same text without blanks and tabs at its ends.
+// The same text without blanks and tabs at its ends. A DTIME below a day begins with "0 ".
 std::string ToString(const OBS* value, const DORV_Format& format);
 
 // "1999-12-31T23:59:59.50", "23:59:59.50" and "-P1DT2H3M4.50S". With `dropWholeFraction` whole

@@ -55,8 +55,12 @@ std::string number(double value) {
   if (value == kSystemMissing) return "null";
   if (std::isnan(value)) return text("nan");
   if (std::isinf(value)) return text(value > 0 ? "inf" : "-inf");
+  constexpr double kLastExactWhole = 0x1p53;
+  const bool isWhole = std::abs(value) <= kLastExactWhole && value == std::trunc(value);
   char digits[32];
-  return {digits, std::to_chars(digits, std::end(digits), value).ptr};
+  return {digits, isWhole
+                      ? std::to_chars(digits, std::end(digits), value, std::chars_format::fixed).ptr
+                      : std::to_chars(digits, std::end(digits), value).ptr};
 }
 
 std::string value(const OBS* cells, int width) {

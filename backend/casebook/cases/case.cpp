@@ -45,7 +45,7 @@ void DORV_Case::SetColumnValue(int variable, double value) {
   OBS* const cell = cellsOf(variable, 1);
   if (const DORV_Variable& target = source_->GetVariable(variable); target.GetType() > 0)
     casebook::refuse(casebook::kNotAllowedNow, casebook::kNumberForString, {target.GetName()});
-  cell->NUMBER = value;
+  cell->NUMBER = value + 0.0;  // -0 would have no label
 }
 
 void DORV_Case::SetColumnValue(int variable, const char* text) {

@@ -42,7 +42,7 @@ DORV_DataCell::DORV_DataCell(const DORV_DataSource& source, int variable, OBS* a
                      area + source.ObsIndex(variable + 1))),
       type_(variable_->GetType()) {}
 
-double& DORV_DataCell::operator=(double value) { return cell_->NUMBER = value; }
+double& DORV_DataCell::operator=(double value) { return cell_->NUMBER = value + 0.0; }
 
 OBS& DORV_DataCell::operator=(const OBS& cells) {
   std::memmove(cell_, &cells, CellBytes(type_));

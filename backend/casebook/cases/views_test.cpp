@@ -37,6 +37,8 @@ TEST(Case, StoresTextsCutAtWholeCharactersAndCopiesItsOwnArea) {
   EXPECT_EQ(fresh.GetNumericValue(0), source.SystemMissing());
   DORV_DataCell(source, 1, row.GetObsPointer(0)) = "abcdefghijkl";
   EXPECT_EQ(bytesAt(row.GetStringValue(1), 16), "abcdefghij      ");
+  row.SetColumnValue(0, -0.0);
+  EXPECT_FALSE(std::signbit(row.GetNumericValue(0)));
   EXPECT_DEATH(row.SetColumnValue(0, "text"), "tgtlen > 0");
 }
 

@@ -34,19 +34,20 @@ TEST_F(Casedump, PrintsAFileAsJsonLines) {
     file->SetWeightVar(0);
     DORV_Case row(*file);
     row.SetColumnValue(1, active("Sète").c_str());
-    for (const double age : {1., 0.1, kSystemMissing, -HUGE_VAL, 5.}) {
+    for (const double age : {1., 0.1, kSystemMissing, -HUGE_VAL, 100000.}) {
       row.SetColumnValue(0, age);
       file->AddCase(row);
     }
   }
   EXPECT_EQ(
-      run("--from 1 --count 3 survey.sav"),
+      run("--from 1 survey.sav"),
       R"({"product":"test","label":"","encoding":"windows-1252","compression":2,"reversed":false,"encrypted":false,"cases":5,"weight":"age","documents":[],"attributes":{}}
 {"name":"age","width":0,"label":null,"print":[5,8,2],"write":[5,8,2],"level":0,"columns":8,"alignment":1,"role":0,"rule":-2,"missing":[97,99],"labels":[[99,"say \"no\"\n"]],"attributes":{}}
 {"name":"town","width":12,"label":null,"print":[1,12,0],"write":[1,12,0],"level":1,"columns":4,"alignment":0,"role":0,"rule":0,"missing":[],"labels":[],"attributes":{}}
 [0.1,"Sète"]
 [null,"Sète"]
 ["-inf","Sète"]
+[100000,"Sète"]
 0)");
 }
 
