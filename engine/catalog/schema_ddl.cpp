@@ -302,7 +302,7 @@ class Definition {
       if (!isPrimaryKey(key)) continue;
       append(DAMOBJ_TYPE_FKEY,
              makeRecord(table.qualifier, table.owner, table.name, DAMOBJ_TEXT_OF(key, column_name),
-                        "", "", "", "", sequence, "", "", "", ""));
+                        "", "", "", "", sequence, "", "", "", DAMOBJ_TEXT_OF(key, index_name)));
     }
   }
 

@@ -64,7 +64,7 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 %token LONG_ESCAPE_OPEN DQUOTE_BLANK LBRACKET_BLANK LESS_EQUAL GREATER_EQUAL NOT_EQUAL JOINED INVALID
 
 /* Keywords: those that are names too, those that can name a column, and the fully reserved. */
-%token <text> ADD BIGINT BINARY BIT CASCADE CHAR CLOSE COMMIT CURRENT D DATE DAY DECIMAL DEFAULT
+%token <text> ADD BIGINT BINARY BIT CASCADE CHAR CHECK CLOSE COMMIT CURRENT D DATE DAY DECIMAL DEFAULT
   DIVIDE DOUBLE ELSE END EXIT FALSE FETCH FLOAT HOUR IDENTIFIED INTEGER INTO IS KEY LONGVARBINARY
   LONGVARCHAR MINUTE MONTH NOWAIT NUMERIC OF OPEN PRECISION PRIVILEGE PRIVILEGES PROCEDURE QUERY
   REAL REFERENCES RESTRICT ROLE ROLLBACK SECOND SMALLINT T TABLE THEN TIME TIMESTAMP TRUE TS USER
@@ -132,7 +132,7 @@ identifier
   ;
 column_name: identifier | reserved_word ;
 nonreserved_word
-  : ADD | BIGINT | BINARY | BIT | CASCADE | CHAR | CLOSE | COMMIT | CURRENT | D | DATE | DAY
+  : ADD | BIGINT | BINARY | BIT | CASCADE | CHAR | CHECK | CLOSE | COMMIT | CURRENT | D | DATE | DAY
   | DECIMAL | DEFAULT | DIVIDE | DOUBLE | ELSE | END | EXIT | FALSE | FETCH | FLOAT | HOUR
   | IDENTIFIED | INTEGER | INTO | IS | KEY | LONGVARBINARY | LONGVARCHAR | MINUTE | MONTH | NOWAIT
   | NUMERIC | OF | OPEN | PRECISION | PRIVILEGE | PRIVILEGES | PROCEDURE | QUERY | REAL
@@ -537,7 +537,9 @@ column_constraints
   | column_constraints USERDATA STRING_LITERAL { $$ = addColumn(build, $1, {.userData = $3}); }
   | column_constraints DEFAULT default_value
     { $$ = addColumn(build, $1, {.userData = defaultText(build, u"DEFAULT ", $3)}); }
+  | column_constraints check
   ;
+check: CHECK '(' search_condition ')' ;
 referenced_column: %empty { $$ = nullptr; } | '(' column_name ')' { $$ = $2; } ;
 key_type
   : UNIQUE { $$ = DAM_KEY_UNIQUE; }
@@ -550,6 +552,7 @@ table_constraint
     { $$ = defineForeignKey(build, u"FOREIGN KEY", *$4, *$7, *$8); }
   | NESTED KEY '(' column_list ')' REFERENCES table_name
     { $$ = defineForeignKey(build, u"NESTED KEY", *$4, *$7, {}); }
+  | check { $$ = newObjects(build); }
   ;
 index_columns
   : identifier sort_order { $$ = addIndexColumn(build, newObjects(build), $1, $2); }
@@ -557,6 +560,9 @@ index_columns
   ;
 default_value
   : STRING_LITERAL
+  | NULL
+  | IDENTIFIER
+  | IDENTIFIER '(' ')'
   | unsigned_number { $$ = writtenText(build, *$1); }
   | signed_number { $$ = writtenText(build, *$1); }
   | '{' identifier STRING_LITERAL '}' { $$ = $3; }

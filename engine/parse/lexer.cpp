@@ -20,7 +20,7 @@ struct Keyword {
 constexpr Keyword kKeywords[] = {
 #include "engine/parse/keywords.inc"
 };
-static_assert(std::size(kKeywords) == 139 && std::ranges::is_sorted(kKeywords, {}, &Keyword::word));
+static_assert(std::size(kKeywords) == 140 && std::ranges::is_sorted(kKeywords, {}, &Keyword::word));
 
 int lookUpKeyword(std::u16string_view word) {
   char upper[sizeof "LONGVARBINARY"];  // the longest keyword
@@ -160,12 +160,13 @@ int Lexer::scan() {
     // escape clause; a "/*" that is left is never closed.
     case '-': return lineComments && take('-') ? +TOKEN_LONG_ESCAPE_OPEN : '-';
     case '/': return peek() == '*' ? +TOKEN_INVALID : '/';
-    case '\'': return string();
+    case '\'': return quoted('\'', TOKEN_STRING_LITERAL);
     // A quoted name can't begin with a blank, nor one in brackets with a digit: a[1] is a
     // subscript.
-    case '"': return platform::isSpace(peek()) ? TOKEN_DQUOTE_BLANK : quotedName('"');
+    case '"': return platform::isSpace(peek()) ? TOKEN_DQUOTE_BLANK : quoted('"', TOKEN_IDENTIFIER);
     case '[':
-      return platform::isSpace(peek()) || isDigit(peek()) ? TOKEN_LBRACKET_BLANK : quotedName(']');
+      return platform::isSpace(peek()) || isDigit(peek()) ? TOKEN_LBRACKET_BLANK
+                                                          : quoted(']', TOKEN_IDENTIFIER);
     default: return sign < 0x80 ? sign : +TOKEN_INVALID;
   }
 }
@@ -225,25 +226,18 @@ int Lexer::number() {
   return keep(token, text_.substr(start, at_ - start));
 }
 
-// The first character belongs to the name whatever it is.
-int Lexer::quotedName(char16_t closing) {
-  const size_t start = at_;
-  const size_t end = text_.find(closing, start + 1);
-  if (end == text_.npos) return TOKEN_INVALID;
-  moveTo(end + 1);
-  return keep(TOKEN_IDENTIFIER, text_.substr(start, end - start));
-}
-
-int Lexer::string() {
+// A quote that is doubled belongs to the text.
+int Lexer::quoted(char16_t closing, int token) {
   std::u16string value;
   while (true) {
-    const size_t end = text_.find('\'', at_);
+    const size_t end = text_.find(closing, at_);
     if (end == text_.npos) return TOKEN_INVALID;
     value += text_.substr(at_, end - at_);
     moveTo(end + 1);
-    if (!take('\'')) return keep(TOKEN_STRING_LITERAL, value);
-    value += '\'';
+    if (!take(closing)) break;
+    value += closing;
   }
+  return value.empty() && token == TOKEN_IDENTIFIER ? +TOKEN_INVALID : keep(token, value);
 }
 
 void Lexer::skipDigits() {

@@ -27,8 +27,7 @@ class Lexer {
   int scan();
   int word();
   int number();
-  int quotedName(char16_t closing);
-  int string();
+  int quoted(char16_t closing, int token);
   bool skipComment();
   void traceCall() const;
   void watchForPassword(int token);

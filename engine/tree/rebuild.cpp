@@ -15,7 +15,6 @@
 #include "engine/tree/interval.h"
 #include "engine/tree/spelling.h"
 #include "engine/tree/walk.h"
-#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -26,16 +25,7 @@ using Text = std::u16string_view;
 // Joins of more tables than this go without their parentheses.
 constexpr int kMaxParenthesizedJoin = 32;
 
-// Neither way of quoting has an escape. A name's first character never closes it, so the search
-// begins at the second.
-bool fitsQuotes(Text name) {
-  return name.find('"', 1) == Text::npos && !platform::isSpace(name[0]);
-}
-bool fitsBrackets(Text name) {
-  return name.find(']', 1) == Text::npos && !platform::isSpace(name[0]) &&
-         !platform::isDigit(name[0]);
-}
-bool isQuotable(Text name) { return !name.empty() && (fitsQuotes(name) || fitsBrackets(name)); }
+bool isQuotable(Text name) { return !name.empty() && !platform::isSpace(name[0]); }
 
 bool isMerged(const SqlTableNode* table) { return table->flags & kTableMerged; }
 
@@ -530,8 +520,9 @@ std::u16string quotedName(std::u16string_view name) {
   if (!isQuotable(name)) {
     failWithText(Message::General, formatted("The name <%ls> cannot be written in SQL.", name));
   }
-  const bool inBrackets = name.find('"') != name.npos && fitsBrackets(name);
-  return (inBrackets ? u"[" : u"\"") + std::u16string(name) + (inBrackets ? u"]" : u"\"");
+  std::u16string quoted = u"\"";
+  for (const char16_t unit : name) quoted.append(unit == '"' ? 2 : 1, unit);
+  return quoted + u'"';
 }
 
 std::u16string aliasClause(std::u16string_view name) {

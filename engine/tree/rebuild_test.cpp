@@ -60,7 +60,7 @@ TEST(Rebuild, ParsesAgainToTheSameTree) {
       {"SELECT * FROM a JOIN b ON 1 = 1 JOIN c ON 2 = 2 JOIN d ON 3 = 3", "FROM ((\"a\""},
       {"SELECT a FROM t GROUP BY a HAVING MAX(b) BETWEEN 1 AND 2 UNION ALL SELECT 1 UNION SELECT 2",
        "UNION ALL"},
-      {"SELECT [a\"b] AS ' c' FROM t, u HINT JOIN (u, t)", "[a\"b]) AS ' c'"},
+      {"SELECT [a\"b] AS ' c' FROM t, u HINT JOIN (u, t)", "\"a\"\"b\") AS ' c'"},
       {"SELECT a FROM t FOR UPDATE NOWAIT", "NOWAIT"},
       {"INSERT INTO t (a, b) VALUES ((1, NULL), (?, f(2)))", "NULL"},
       {"UPDATE o.t SET a = b + 1, b = ? WHERE a < 3", "\"b\" = ( ?)"},
@@ -76,7 +76,7 @@ TEST(Rebuild, ParsesAgainToTheSameTree) {
 
 TEST(Rebuild, RefusesWhatSqlCannotSay) {
   EXPECT_THROW(rebuilt("{CALL p(1)}"), Failure);
-  EXPECT_THROW(quotedName(u"a\"b]c"), Failure);
+  EXPECT_THROW(quotedName(u" a"), Failure);
 }
 
 TEST(Rebuild, LongChainsNeedLittleStack) {
