@@ -107,7 +107,7 @@ struct Transaction {
   bool autocommit = true;
   int nestingLevel = 0;
   int isolationLevel = 0;
-  bool hasWrittenThrough = false;  // to the store's files, which no rollback can undo
+  bool hasWrittenThrough = false;  // what no rollback can undo, since the last commit
   // Of a distributed transaction.
   std::string guid, resourceManagerGuid, coordinatorGuid, prepareData;
   // Of an XA branch.

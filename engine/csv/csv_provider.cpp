@@ -242,11 +242,6 @@ int csv_ip_endTransaction(DAM_HDBC hdbc, IP_HDBC, int kind) {
   if (kind == DAM_PREPARE_TO_COMMIT) {
     TRACE(TM_CALL, "%s() has been called FOR PREPARE_TO_COMMIT. ", __func__);
     logPreparedTransaction(*hdbc);
-  } else if (std::exchange(hdbc->transaction.hasWrittenThrough, false) && kind == DAM_ROLLBACK) {
-    guarded([&] {
-      damdrv_addErrorEx(hdbc, nullptr, "01000", 0,
-                        "The store has no transactions. The changes were kept.");
-    });
   }
   return DAM_SUCCESS;
 }

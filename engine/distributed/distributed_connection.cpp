@@ -62,15 +62,7 @@ int disconnect(DAM_HDBC connection, IP_HDBC handle) {
 }
 
 // Each change has been committed by its database at once.
-int endTransaction(DAM_HDBC connection, IP_HDBC, int kind) {
-  if (std::exchange(connection->transaction.hasWrittenThrough, false) && kind == DAM_ROLLBACK) {
-    guarded([&] {
-      damdrv_addErrorEx(connection, nullptr, "01000", 0,
-                        "The databases have committed each change at once. The changes were kept.");
-    });
-  }
-  return DAM_SUCCESS;
-}
+int endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
 
 int procedure(IP_HDBC handle, DAM_HSTMT call, int step, int64_t* rows) {
   TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DQP IP proc function for Proc:%s",

@@ -1,7 +1,9 @@
 #include "engine/entry/transactions.h"
 
 #include <charconv>
+#include <utility>
 
+#include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/provider/calls.h"
@@ -64,6 +66,7 @@ void commit(DamConn& connection) {
   constexpr char kStep[] = "sqldrv_commit";
   enterTransactionStep(connection, kStep);
   if (endTransaction(connection, DAM_COMMIT, kStep) != DAM_SUCCESS) failForProvider(connection);
+  connection.transaction.hasWrittenThrough = false;
   leaveLevel(connection, true);
 }
 
@@ -75,6 +78,12 @@ void rollback(DamConn& connection, bool startNext) {
     failForProvider(connection);
   }
   leaveLevel(connection, startNext);
+  if (std::exchange(connection.transaction.hasWrittenThrough, false)) {
+    addErrorWithState("HYC00",
+                      "The ROLLBACK has undone nothing. Each statement has taken effect at once, "
+                      "and what it changed stays.");
+    throw Failure{};
+  }
 }
 
 bool prepareToCommit(DamConn& connection, std::string_view information) {

@@ -7,7 +7,7 @@
 
 It lacks OFFSET, ORDER BY in a subquery, `is_(True)`, `ilike` (`like` ignores case), a named `bindparam` outside of
 conditions, `method="multi"`, and keys that the database makes. Of a table that is there already it knows only the
-columns' names. A rollback undoes nothing.
+columns' names. A rollback that would have to undo a change fails.
 """
 
 import datetime

@@ -339,7 +339,7 @@ TEST(Cursors, SavingACutValueSaysSo) {
   EXPECT_THAT(statement.message(), HasSubstr("Column 2"));
 }
 
-TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
+TEST(Cursors, ARollbackFailsThatUndoesNothing) {
   const Site site;
   Connected connection(site.store());
   fillTable(connection);
@@ -348,12 +348,15 @@ TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
     Statement(connection).run(sql);
     return connection(SQLEndTran(SQL_HANDLE_DBC, connection, completion));
   };
-  // In a connection's first one, the driver manager asks about cursors before the warning is read.
-  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 1", SQL_ROLLBACK), "info 01000");
-  EXPECT_THAT(connection.message(), HasSubstr("kept"));
+  // In a connection's first one, the driver manager asks about cursors before the error is read.
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 1", SQL_ROLLBACK), "error HYC00");
+  EXPECT_THAT(connection.message(), HasSubstr("has undone nothing"));
+  EXPECT_EQ(connection(SQLEndTran(SQL_HANDLE_DBC, connection, SQL_ROLLBACK)), "ok");
   EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 9", SQL_ROLLBACK), "ok");
   EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 2", SQL_COMMIT), "ok");
   EXPECT_EQ(endAfter("SELECT * FROM t", SQL_ROLLBACK), "ok");
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 3", SQL_ROLLBACK), "error HYC00");
+  EXPECT_EQ(connection(SQLDisconnect(connection)), "ok");
 }
 
 }  // namespace

@@ -475,7 +475,7 @@ TEST(Logon, ServesTransactionsAndDeclinesWhatTheEngineLacks) {
                 ElementsAre(-3));
   for (uint32_t verb : {38, 39, 40, 43, 44, 45, 46, 49})
     EXPECT_THAT(session.call(Verb(verb), Body().text("anything")).remainingNumbers(), IsEmpty());
-  EXPECT_THAT(takeCalls(""), ElementsAre("LFDS_commit()", "LFDS_rollback()", "LFDS_error()"));
+  EXPECT_THAT(takeCalls(""), ElementsAre("LFDS_commit()", "LFDS_rollback()"));
   engineWatch()->failAfter["LFDS_commit"] = 0;
   EXPECT_THAT(REFUSAL_OF(session.call(Verb::Commit, Body().handle(session.logon))),
               HasSubstr("LFDS_commit"));

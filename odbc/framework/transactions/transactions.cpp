@@ -24,14 +24,16 @@ bool BaseConnection::endTransaction(SQLSMALLINT completion) {
   if (autocommit || !transactionOpen) return true;
   const auto behavior = infoNumber(completion == SQL_COMMIT ? SQL_CURSOR_COMMIT_BEHAVIOR
                                                             : SQL_CURSOR_ROLLBACK_BEHAVIOR);
-  if (!behavior || !driverEndTran(completion)) return false;
+  if (!behavior) return false;
+  bool succeeded = driverEndTran(completion);
+  // A rollback ends the transaction also if it can't undo everything: the connection can be closed.
+  if (!succeeded && completion == SQL_COMMIT) return false;
   transactionOpen = false;
   held.unlock();
 
-  bool allHandled = true;
-  if (*behavior == SQL_CB_PRESERVE) return true;
-  for (const auto& statement : statements()) allHandled &= statement->transactionEnded(*behavior);
-  return allHandled;
+  if (*behavior == SQL_CB_PRESERVE) return succeeded;
+  for (const auto& statement : statements()) succeeded &= statement->transactionEnded(*behavior);
+  return succeeded;
 }
 
 bool BaseConnection::suspendAutocommit() {

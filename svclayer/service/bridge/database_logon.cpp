@@ -348,10 +348,6 @@ void BREMDB_Rollback(BREMLOGON& logon) {
   BREMDBLOGON& database = *logon.database;
   database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
                  "LFDS_rollback");
-  // A rollback that has succeeded may leave a warning: that it could not undo everything.
-  std::optional<Diagnostic> record;
-  database.nextRecord(DiagnosticType::Warning, nullptr, record);
-  if (record) database.diagnostics.add(std::move(*record));
 }
 
 void BREMDB_InterruptLogon(BREMLOGON& logon) {

@@ -751,15 +751,15 @@ TEST_F(Distributed, ACallGoesToItsDatabase) {
   }
   EXPECT_NE(errorOf("{CALL lite.p(2)}"), "");
 
-  // What it has changed is committed, so a rollback warns that it undoes nothing.
+  // What it has changed is committed, so a rollback fails, which undoes nothing.
   const auto& api = engine->api();
   api.LFDS_set_connect_info(connection->handle(), LFDS_CONN_INFO_AUTOCOMMIT, nullptr, 0, 0);
   EXPECT_THAT(rows("{CALL pg.p(1)}"), ElementsAre("1|x1"));
-  EXPECT_EQ(api.LFDS_rollback(connection->handle()), LFDS_SUCCESS);
+  EXPECT_NE(api.LFDS_rollback(connection->handle()), LFDS_SUCCESS);
   char16_t state[LFDS_SQLSTATE_SIZE] = {}, message[LFDS_MESSAGE_SIZE];
   int32_t native;
   api.LFDS_error(engine->handle(), connection->handle(), nullptr, state, &native, message);
-  EXPECT_EQ(std::u16string_view(state), u"01000");
+  EXPECT_EQ(std::u16string_view(state), u"HYC00");
 }
 
 // MariaDB's driver answers such a call with success, or with a result and a warning behind it.

@@ -72,7 +72,7 @@ class Clients(unittest.TestCase):
 
     def test_a_rollback_undoes_nothing(self):
         self.cursor.executemany("INSERT INTO calls VALUES (?, ?)", [(7, "a"), (7, None)])
-        self.connection.rollback()
+        self.assertRaisesRegex(pyodbc.Error, "HYC00.*undone nothing", self.connection.rollback)
         self.assertEqual(self.cursor.execute("DELETE FROM calls WHERE customer = ?", 7).rowcount, 2)
 
     def test_our_own_store_joins_in(self):
