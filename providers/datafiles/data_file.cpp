@@ -29,8 +29,13 @@ const Description::Column* Description::find(const char16_t* name) const {
 }
 
 ColumnType columnTypeOf(const DORV_Variable& variable) {
-  if (const int width = variable.GetType())
-    return {SQL_VARCHAR, u"VARCHAR", width, width, DAMOBJ_NULL};
+  if (const int width = variable.GetType()) {
+    // From this size on, R's buffer is as long as its column, and the terminator takes the last
+    // byte.
+    constexpr int kFirstWithoutRoom = 256;
+    const int size = width < kFirstWithoutRoom ? width : width + 1;
+    return {SQL_VARCHAR, u"VARCHAR", size, size, DAMOBJ_NULL};
+  }
   switch (variable.GetFormat().GetType()) {
     case FMT_DATE:
     case FMT_ADATE:
@@ -68,7 +73,7 @@ DataFile::~DataFile() {
 }
 
 Description DataFile::describe() const {
-  Description description{remarkOf(source().GetLabel()), {}, {}};
+  Description description;
   for (int index = 0; index < static_cast<int>(source().ColumnCount()); ++index) {
     const DORV_Variable& variable = source().GetVariable(index);
     description.columns.push_back(
@@ -81,6 +86,8 @@ Description DataFile::describe() const {
   });
   return description;
 }
+
+std::u16string DataFile::label() const { return remarkOf(source().GetLabel()).value_or(u""); }
 
 int DataFile::find(const std::string& name) const { return source_->FindVarIndex(name.c_str()); }
 

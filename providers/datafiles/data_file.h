@@ -39,7 +39,6 @@ struct Description {
   // Null if there is none.
   const Column* find(const char16_t* name) const;
 
-  std::optional<std::u16string> remark;
   std::vector<Column> columns;
   std::vector<std::size_t> byName;  // the columns' places, in the order of their names
 };
@@ -54,6 +53,7 @@ class DataFile {
   ~DataFile();
 
   Description describe() const;
+  std::u16string label() const;  // empty if it has none
   // The position of the variable, or -1.
   int find(const std::string& name) const;
   const DORV_DataSource& source() const { return *source_; }

@@ -95,7 +95,9 @@ void Folder::readEntries() {
   };
   std::vector<std::string> spareNames;
   bool hasDraft = false;
-  for (const std::string& fileName : namesIn(path_)) {
+  const std::set<std::string> names = namesIn(path_);
+  std::erase_if(known_, [&](const auto& each) { return !names.contains(each.first); });
+  for (const std::string& fileName : names) {
     if (!fileName.starts_with('.')) {
       add(fileName, fileName);
     } else if (fileName.starts_with(".saving")) {
@@ -122,7 +124,7 @@ Folder::Kind Folder::kindOf(const Table& entry) {
   Known& known = known_[entry.fileName];
   if (version.confirms(known.version) && known.kind != Kind::kUnreadable) return known.kind;
 
-  known = {version, Kind::kUnreadable, {}};
+  known = {version, Kind::kUnreadable, {}, {}};
   char start[20];
   const ssize_t size = readStart(path, start);
   if (size < 0) return errno == EWOULDBLOCK || errno == EINTR ? Kind::kBusy : known.kind;
@@ -212,9 +214,19 @@ std::optional<Table> Folder::findAmongEntries(const char16_t* name) {
 }
 
 const Description& Folder::describe(const Table& table) {
-  std::optional<Description>& description = known_[table.fileName].description;
-  if (!description) description = DataFile(pathOf(table)).describe();
-  return *description;
+  Known& known = known_[table.fileName];
+  if (!known.description) {
+    const DataFile file(pathOf(table));
+    known.label = file.label();
+    known.description = file.describe();
+  }
+  return *known.description;
+}
+
+const std::u16string& Folder::labelOf(const Table& table) {
+  std::optional<std::u16string>& label = known_[table.fileName].label;
+  if (!label) label = DataFile(pathOf(table)).label();
+  return *label;
 }
 
 }  // namespace datafiles

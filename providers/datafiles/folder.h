@@ -35,6 +35,9 @@ class Folder {
   std::string pathOf(const Table& table) const { return path_ + '/' + table.fileName; }
   // Valid until the next call. Fails as DataFile does.
   const Description& describe(const Table& table);
+  void forgetColumns(const Table& table) { known_[table.fileName].description.reset(); }
+  // Its label, or an empty text. Fails likewise.
+  const std::u16string& labelOf(const Table& table);
 
  private:
   enum class Kind { kDataFile, kOther, kUnreadable, kBusy };
@@ -42,6 +45,7 @@ class Folder {
     FileVersion version;
     Kind kind = Kind::kOther;
     std::optional<Description> description;
+    std::optional<std::u16string> label;
   };
 
   // Valid until the entries are read again.

@@ -42,6 +42,13 @@ std::vector<Table> tablesFor(const SchemaRequest& request, const char16_t* wante
   return table ? std::vector{*table} : std::vector<Table>();
 }
 
+// Of the tables of a list, those that can't be read have neither.
+std::u16string labelIfPossible(const Table& table, Folder& folder) try {
+  return table.fileName.empty() ? std::u16string() : folder.labelOf(table);
+} catch (const ErrorText&) {
+  return {};
+}
+
 const Description* describeIfPossible(const Table& table, Folder& folder) try {
   return table.fileName.empty() ? nullptr : &folder.describe(table);
 } catch (const ErrorText&) {
@@ -56,14 +63,17 @@ void addTable(const SchemaRequest& request, const char16_t* name, const char16_t
 void addTables(const SchemaRequest& request, Folder& folder) {
   const char16_t* const wanted = wantedTable<DamTableObjW>(request.search);
   for (const Table& table : tablesFor(request, wanted, folder)) {
-    const Description* description = describeIfPossible(table, folder);
-    addTable(request, table.name.c_str(), description ? textOf(description->remark) : nullptr);
+    // Of a single one the columns are asked for next.
+    if (namesOneTable(request.search, wanted)) describeIfPossible(table, folder);
+    const std::u16string label = labelIfPossible(table, folder);
+    addTable(request, table.name.c_str(), label.empty() ? nullptr : label.c_str());
   }
 }
 
 void addColumns(const SchemaRequest& request, Folder& folder) {
   const char16_t* const wanted = wantedTable<DamColumnObjW>(request.search);
-  for (const Table& table : tablesFor(request, wanted, folder)) {
+  const std::vector<Table> tables = tablesFor(request, wanted, folder);
+  for (const Table& table : tables) {
     const Description* description = namesOneTable(request.search, wanted)
                                          ? &folder.describe(table)
                                          : describeIfPossible(table, folder);
@@ -80,6 +90,8 @@ void addColumns(const SchemaRequest& request, Folder& folder) {
                                    type.length, type.precision, radix, type.scale, kNullable,
                                    DAMOBJ_NULL, nullptr, nullptr, 0, 0, textOf(remark)));
     }
+    // A folder's columns can be a million.
+    if (tables.size() > 1) folder.forgetColumns(table);
   }
 }
 

@@ -1,6 +1,7 @@
 // A folder of data files as an analyst meets it: a data source that make_data_source has made.
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <malloc.h>
 #include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/mman.h>
@@ -261,6 +262,28 @@ TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
 #endif
 }
 
+// R's buffer for a longer text than 255 bytes has no room for the terminator.
+TEST_F(DataSource, ALongTextFitsABufferOfItsColumnsSize) {
+  const std::string answer(256, 'x');
+  {
+    const auto file = newFile(pathOf("t.sav"), {});
+    addVariable(*file, "s", answer.size());
+    DORV_Case row(*file);
+    row.SetColumnValue(0, answer.c_str());
+    file->AddCase(row);
+  }
+  Session session(connectString());
+  Statement query(session);
+  ASSERT_EQ(query.run("SELECT s FROM t"), "ok");
+  SQLSMALLINT unused;
+  SQLULEN size = 0;
+  SQLDescribeColW(query, 1, nullptr, 0, &unused, &unused, &size, &unused, &unused);
+  std::string buffer(size, '\0');
+  query.bindColumn(1, SQL_C_CHAR, buffer.data(), buffer.size());
+  EXPECT_EQ(query.fetch(), "ok");
+  EXPECT_EQ(buffer.c_str(), answer);
+}
+
 TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
   const InEncoding cyrillic("windows-1251");  // in which the application goes on
   {
@@ -312,6 +335,35 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
               AllOf(HasSubstr("twin.sav"), HasSubstr("TWIN.zsav")));
   for (const char* name : {"pipe", "\".hidden\"", "\"../files/bare\""})
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
+}
+
+TEST_F(DataSource, AConnectionKeepsNothingOfFilesThatAreGone) {
+  const auto file = newFile(folder.pathOf("wide"), {});
+  for (int i = 0; i < 500; ++i) addVariable(*file, ("v" + std::to_string(i)).c_str());
+  file->Close();
+  Session session(connectString());
+  const auto bytesAfterListing = [&] {
+    Statement list(session);
+    list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+    list.close();
+    list(SQLColumnsW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("x"), SQL_NTS));
+    list.close();
+    return mallinfo2().uordblks;
+  };
+  const auto nameOf = [](int number) { return "wave" + std::to_string(number); };
+  constexpr int kFiles = 50, kColumns = 500, kBytesOfColumn = 30;
+  writeNumbers("x.sav", {1});
+  session.rows("SELECT x FROM x");
+  const size_t before = bytesAfterListing(), few = kFiles * kColumns * kBytesOfColumn;
+  for (int i = 0; i < kFiles; ++i)
+    std::filesystem::copy_file(folder.pathOf("wide"), pathOf(nameOf(i) + ".sav"));
+  EXPECT_LT(bytesAfterListing(), before + few);
+  for (int i = 0; i < kFiles; ++i) {
+    Statement columns(session);
+    columns(SQLColumnsW(columns, nullptr, 0, nullptr, 0, Wide(nameOf(i)), SQL_NTS, nullptr, 0));
+    std::filesystem::remove(pathOf(nameOf(i) + ".sav"));
+  }
+  EXPECT_LT(bytesAfterListing(), before + few);
 }
 
 // As Macs write names: "o" and two dots for "ö".
