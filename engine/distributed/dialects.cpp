@@ -54,6 +54,7 @@ constexpr Dialect kDialects[] = {
                     "WHERE strpos(current_setting('search_path'), own) <> 1",
      .findsOtherSchemas = true,
      .numberedField = 21,
+     .domainField = 24,
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",
      .endCancelled = "ROLLBACK",

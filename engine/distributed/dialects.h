@@ -129,6 +129,9 @@ struct Dialect {
   // and a cancel, for whoever has locked the table.
   int numberedField = 0;
   std::string_view askNumbered;
+  // A field that its driver adds there for a column whose type is a DOMAIN, which has a name of its
+  // own. A result shows the type that this stands for.
+  int domainField = 0;
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;

@@ -311,7 +311,7 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   CatalogColumn shown = column;
   std::u16string userData;
   if (codes != kNotSet) {
-    if (!isText(column.type) || column.foreign) {
+    if (!isText(column.type)) {
       failWithText(Message::General,
                    formatted("Column %ls.%ls.%ls has codes, but is not of a text type.",
                              table.database, table.name, column.name));

@@ -332,7 +332,8 @@ bool Target::mergesSubquery(const SqlCond& cond) {
   }
   SqlStmtNode* range = rangeOf(cond);
   if (!range || !range->isQuery() || !(cond.op & kOpIn || dialect().hasQuantifiers)) return false;
-  if (isUuid(*cond.left)) return false;  // it may select texts
+  // It may select texts beside a UUID, and meanings beside codes.
+  if (isUuid(*cond.left) || isTranslated(cond.left->column())) return false;
   const SqlTypeInfo &sought = cond.left->resultType, &found = range->selectList.front()->resultType;
   // For NOT IN, a column that may be NULL has its index searched in the same way as for a value.
   const bool mayBeMistaken = dialect().seeksAsStored && found.nullable &&

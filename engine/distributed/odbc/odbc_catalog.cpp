@@ -122,7 +122,7 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
                            SQL_NTS, nullptr, 0);
   };
   std::vector<TextRow> rows = catalogRows(session_, table, ask);
-  addSizesOfResult(table, rows);
+  addTypesOfResult(table, rows);
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(session_, row, 0));
@@ -138,14 +138,18 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
 }
 
 // MariaDB's driver doesn't list the places of a time's seconds, nor the size of a UUID, which it
-// lists as binary. It does describe them in a result.
-void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
-  const auto lacksSize = [](const TextRow& row) {
+// lists as binary, and PostgreSQL's not what a DOMAIN stands for. Both describe it in a result.
+void OdbcCatalog::addTypesOfResult(Name table, std::vector<TextRow>& rows) {
+  const size_t domainField = session_.dialect->domainField;
+  const auto isOfDomain = [&](const TextRow& row) {
+    return domainField && row.values.size() >= domainField && row.number(domainField) != 0;
+  };
+  const auto lacksType = [&](const TextRow& row) {
     const int64_t type = row.number(kDataType);
-    return row.text(kSize).empty() ||
+    return isOfDomain(row) || row.text(kSize).empty() ||
            ((type == SQL_TYPE_TIMESTAMP || type == SQL_TIMESTAMP) && row.text(kScale).empty());
   };
-  if (session_.dialect->storesAnything || std::ranges::none_of(rows, lacksSize)) return;
+  if (session_.dialect->storesAnything || std::ranges::none_of(rows, lacksType)) return;
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
   // To run it would also run the functions that a view computes a column with.
   const std::u16string query = queryWithoutRows(session_, table);
@@ -154,7 +158,8 @@ void OdbcCatalog::addSizesOfResult(Name table, std::vector<TextRow>& rows) {
   for (const DescribedColumn& column : describedColumns(handle)) {
     const auto row = std::ranges::find_if(
         rows, [&](const TextRow& each) { return each.text(kColumnName) == column.name; });
-    if (row == rows.end() || !lacksSize(*row)) continue;
+    if (row == rows.end() || !lacksType(*row)) continue;
+    if (isOfDomain(*row)) row->values[kTypeName - 1] = column.typeName;
     for (const auto& [field, number] : {std::pair<int, int64_t>{kDataType, column.type},
                                         {kSize, column.size},
                                         {kScale, column.scale}})

@@ -33,7 +33,7 @@ class OdbcCatalog {
   std::vector<CatalogColumn> procedureColumns(Name procedure);
 
  private:
-  void addSizesOfResult(Name table, std::vector<TextRow>& rows);
+  void addTypesOfResult(Name table, std::vector<TextRow>& rows);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;

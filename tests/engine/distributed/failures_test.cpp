@@ -267,6 +267,23 @@ TEST_F(Distributed, AColumnThatItsDatabaseNumbersIsKnownAsSuch) {
   EXPECT_THAT(rows("SELECT id FROM lite.t"), ElementsAre("1"));
 }
 
+// Its driver calls a column by the name of the DOMAIN.
+TEST_F(Distributed, ADomainIsWhatItStandsFor) {
+  servers().execute(
+      "pg",
+      {"CREATE DOMAIN flag AS BOOLEAN", "CREATE DOMAIN paid AS flag NOT NULL",
+       "CREATE DOMAIN host AS INET", "CREATE DOMAIN price AS MONEY",
+       "CREATE DOMAIN mail AS VARCHAR(40)",
+       "CREATE TABLE t (id INTEGER, yes paid, at host, cost price, who mail)",
+       "INSERT INTO t VALUES (1, true, '10.0.0.1', 5.25, 'a@b.c'), (2, false, NULL, 2, NULL)"});
+  connect(servers().sections());
+  for (const char* condition : {"yes = 1", "at = '10.0.0.1'", "cost > 2.5", "who = 'a@b.c'"}) {
+    EXPECT_THAT(rows("SELECT id FROM t WHERE " + std::string(condition)), ElementsAre("1"))
+        << condition;
+  }
+  EXPECT_EQ(connection->execute("UPDATE t SET yes = 0 WHERE yes = 1"), 1);
+}
+
 // Such values come as texts, and are found as such.
 TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
   const std::string id = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a1";

@@ -300,6 +300,27 @@ TEST_F(Sent, CodesAreTranslatedBothWaysInEveryMode) {
   EXPECT_THAT(rows("SELECT r FROM a WHERE k IN (1, 5) ORDER BY k"), ElementsAre("S", "T"));
 }
 
+TEST_F(Sent, AnEnumMayHaveCodes) {
+  servers().execute("pg", {"CREATE TYPE state AS ENUM ('o', 'd')", "CREATE TABLE e (s state)",
+                           "INSERT INTO e VALUES ('o'), ('d')"});
+  servers().execute("maria",
+                    {"CREATE TABLE e (s ENUM('o', 'd'))", "INSERT INTO e VALUES ('o'), ('d')"});
+  servers().execute("lite", {"INSERT INTO o VALUES (5, 'open')"});
+  connect(servers().sections() +
+          "[Codes pg.e.s]\no=open\nd=done\n[Codes maria.e.s]\no=open\n"
+          "d=done\n");
+  for (const std::string table : {"pg.e", "maria.e"}) {
+    EXPECT_THAT(rows("SELECT s FROM " + table + " ORDER BY s"), ElementsAre("done", "open"));
+    EXPECT_THAT(rows("SELECT s FROM " + table + " WHERE s = 'open'"), ElementsAre("open"));
+    EXPECT_THAT(rows("SELECT s FROM " + table + " WHERE s IN (SELECT r FROM o)"),
+                ElementsAre("open"));
+    EXPECT_EQ(connection->execute("UPDATE " + table + " SET s = 'done' WHERE s = 'open'"), 1);
+    EXPECT_EQ(connection->execute("INSERT INTO " + table + " VALUES ('open')"), 1);
+    EXPECT_THAT(rows("SELECT s, COUNT(*) FROM " + table + " GROUP BY s ORDER BY s"),
+                ElementsAre("done|2", "open|1"));
+  }
+}
+
 TEST_F(Sent, ViewsAreReadFromTheirTrees) {
   const std::string list = withCodes(
       "[View some]\nQuery=SELECT k AS \"group where\", r FROM pg.a WHERE r <> 'where group by' AND "
