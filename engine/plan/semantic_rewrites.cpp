@@ -5,6 +5,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/plan/rewrites.h"
+#include "engine/types/date_time.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -83,14 +84,15 @@ bool isBlankForNumber(const Value& value, XoType type) {
   const bool isDate = isDateTime(type);
   addErrorWithState(
       isDate ? "22007" : "22018",
-      formatted("'%s' is not a %s.%s%ls%s", displayText(literal.value->value),
+      formatted("'%s' is not a %s.%s%ls%s%s", displayText(literal.value->value),
                 isNumber(type) ? "number"
                 : isDate       ? "valid date or time"
                                : getSqlTypeName(type),
                 column ? " Column:" : "", column ? column->name : WideText(),
                 !column                                        ? ""
                 : isBlankForNumber(literal.value->value, type) ? ". Find missing ones with IS NULL."
-                                                               : "."));
+                                                               : ".",
+                formOf(type)));
   throw Failure{};
 }
 

@@ -148,6 +148,14 @@ Conversion fromDateTime(SqlDateTime time, XoType from, XoType type, Arena& arena
   return Conversion::Done;
 }
 
+Conversion fromDateText(std::string_view text, XoType type, Arena& arena, Value& result,
+                        size_t leastYearDigits) {
+  SqlDateTime time;
+  const Conversion outcome = parseDateTime(text, time, leastYearDigits);
+  if (outcome != Conversion::Done) return outcome;
+  return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
+}
+
 Conversion fromText(std::string_view text, XoType type, Arena& arena, Value& result) {
   if (isNarrowText(type) || type == XO_TYPE_ANY) {
     result = Value::ofText(text, type == XO_TYPE_ANY ? SQL_VARCHAR : type);
@@ -156,11 +164,8 @@ Conversion fromText(std::string_view text, XoType type, Arena& arena, Value& res
   if (isDecimal(type)) return textToDecimal(text, type, arena, result);
   if (isWideText(type)) return widen(text, type, arena, result);
   if (isBinary(type)) return textToBytes(text, type, arena, result);
-  if (!isDateTime(type)) return Conversion::Unsupported;
-  SqlDateTime time;
-  const Conversion outcome = parseDateTime(text, time);
-  if (outcome != Conversion::Done) return outcome;
-  return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
+  if (isDateTime(type)) return fromDateText(text, type, arena, result, 1);
+  return Conversion::Unsupported;
 }
 
 // The value of a number that readNumber has found.
@@ -186,6 +191,8 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
 
 // What a CAST or a comparison takes for a number: of "2 pcs" the 2, and of an empty text 0.
 Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value& result) {
+  constexpr size_t kYearDigits = 4;
+  if (isDateTime(type)) return fromDateText(text, type, arena, result, kYearDigits);
   if (!isNumber(type)) return fromText(text, type, arena, result);
   if (const auto x = writtenValue(text, type); x && !std::isnan(*x))
     return fromDouble(*x, type, result);
@@ -325,9 +332,9 @@ bool recordCause(Conversion outcome, std::string_view destination) {
 
 void recordText(const Value& text, XoType type, std::string_view place) {
   constexpr size_t kLongestShown = 60;
-  addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.",
+  addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.%s",
                                        platform::cutText(displayText(text), kLongestShown), place,
-                                       getSqlTypeName(type)));
+                                       getSqlTypeName(type), formOf(type)));
 }
 
 Value convert(const Value& value, XoType type, Arena& arena) {

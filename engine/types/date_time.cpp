@@ -4,7 +4,7 @@
 //   date    = NUMBER (-|/) NUMBER (-|/) NUMBER          year first
 //           | MONTH [x] NUMBER [[x] NUMBER]             x: a character without a meaning of its own
 //           | NUMBER [x] MONTH [[x] NUMBER]
-//   time    = NUMBER : NUMBER : NUMBER [(.|x) DIGITS] [AM|PM]
+//   time    = NUMBER : NUMBER [: NUMBER [(.|x) DIGITS]] [AM|PM]
 //
 // A number that is followed by a colon always begins the time. So these are all the same moment:
 //
@@ -47,7 +47,8 @@ class DateTimeParser {
     return ok && token_ == kEnd;
   }
   bool sawDay() const { return sawDay_; }
-  bool sawYear() const { return sawYear_; }
+  bool sawYear() const { return yearDigits_ > 0; }
+  size_t yearDigits() const { return yearDigits_; }
   bool sawTime() const { return sawTime_; }
   // The token at which parsing has stopped.
   std::string_view tokenText() const { return {tokenStart_, rest_.data()}; }
@@ -111,6 +112,7 @@ class DateTimeParser {
   bool date() {
     sawDay_ = true;
     int32_t month = 0;
+    const size_t firstDigits = digits_.size();
     bool ok;
     if (accept(kMonth, &month)) {
       accept(kOther);
@@ -119,7 +121,7 @@ class DateTimeParser {
       ok = false;
     } else if (dateSeparator()) {
       // The number that was taken for the day is the year.
-      sawYear_ = true;
+      yearDigits_ = firstDigits;
       result_.year = result_.day;
       ok = dateNumber(month) && dateSeparator() && dateNumber(result_.day);
     } else {
@@ -133,16 +135,18 @@ class DateTimeParser {
   // A separator promises a year: "Feb 29" is a date, "Feb 29," is not.
   bool optionalYear() {
     const bool separated = accept(kOther);
-    sawYear_ = dateNumber(result_.year);
-    return sawYear_ || !separated;
+    const size_t digits = digits_.size();
+    if (dateNumber(result_.year)) yearDigits_ = digits;
+    return sawYear() || !separated;
   }
 
   bool time() {
     sawTime_ = true;
-    if (!(accept(kNumber, &result_.hour) && accept(':') && accept(kNumber, &result_.minute) &&
-          accept(':') && accept(kNumber, &result_.second)))
+    if (!(accept(kNumber, &result_.hour) && accept(':') && accept(kNumber, &result_.minute)))
       return false;
-    if (accept('.') || accept(kOther)) {
+    const bool hasSeconds = accept(':');
+    if (hasSeconds && !accept(kNumber, &result_.second)) return false;
+    if (hasSeconds && (accept('.') || accept(kOther))) {
       const std::string_view digits = digits_;
       if (!accept(kNumber)) return false;
       // Padded or cut to nanoseconds: ".5" is 500,000,000.
@@ -163,12 +167,19 @@ class DateTimeParser {
   const char* tokenStart_ = nullptr;
   int32_t value_ = 0;
   std::string_view digits_;
-  bool sawDay_ = false, sawYear_ = false, sawTime_ = false;
+  size_t yearDigits_ = 0;
+  bool sawDay_ = false, sawTime_ = false;
 };
 
 int64_t floorDivide(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 
 }  // namespace
+
+std::string_view formOf(XoType type) {
+  return type == SQL_DATE        ? " Write dates as 2024-05-31."
+         : type == SQL_TIMESTAMP ? " Write times as 2024-05-31 13:05:00."
+                                 : "";
+}
 
 XoType dateTimeTypeOf(std::string_view text) {
   SqlDateTime time{};
@@ -177,14 +188,14 @@ XoType dateTimeTypeOf(std::string_view text) {
   return !parser.sawTime() ? SQL_DATE : parser.sawDay() ? SQL_TIMESTAMP : SQL_TIME;
 }
 
-Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
+Conversion parseDateTime(std::string_view text, SqlDateTime& result, size_t leastYearDigits) {
   if (text.size() > kLongestLiteral) return Conversion::DateTimeTooLong;
   // Python's isoformat() writes 2024-02-29T13:05:09.
   constexpr size_t kEndOfYear = 4, kEndOfDay = 10;
   if (text.size() > kEndOfDay && text[kEndOfYear] == '-' && text[kEndOfDay] == 'T') {
     std::string plain(text);
     plain[kEndOfDay] = ' ';
-    return parseDateTime(plain, result);
+    return parseDateTime(plain, result, leastYearDigits);
   }
   result = {.daylight = -1};
   DateTimeParser parser(text, result);
@@ -192,6 +203,7 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
     TRACE(TM_DETAIL, "syntax error at or after token <%s>.", parser.tokenText());
     return Conversion::BadDateTime;
   }
+  if (parser.sawYear() && parser.yearDigits() < leastYearDigits) return Conversion::BadDateTime;
   if (!parser.sawYear()) {
     const SqlDateTime today = currentDateTime();
     TRACE(TM_DETAIL, "Daylight savings:%s", today.daylight > 0 ? "YES" : "NO");

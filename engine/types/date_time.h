@@ -29,8 +29,12 @@ inline constexpr int kSecondsPerDay = 24 * 60 * 60;
 inline constexpr int kNanosecondsPerSecond = 1'000'000'000;
 
 // cvrt_tsmstr2tsmxotm: reads a date, a time, or both in either order. A missing date is today, a
-// missing time midnight. Records no error (see recordCause).
-Conversion parseDateTime(std::string_view text, SqlDateTime& result);
+// missing time midnight. Records no error (see recordCause). Stored years may have less than four
+// digits. What a user gives may not: '11/12/24' is no day in the year 11.
+Conversion parseDateTime(std::string_view text, SqlDateTime& result, size_t leastYearDigits = 1);
+
+// A hint for who has written something else. Empty for types without dates.
+std::string_view formOf(XoType type);
 
 // SQL_DATE or SQL_TIME for a text that is only that, and otherwise SQL_TIMESTAMP.
 XoType dateTimeTypeOf(std::string_view text);

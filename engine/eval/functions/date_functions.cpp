@@ -95,8 +95,8 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   return t;
 }
 
-// Weeks and longer units count the boundaries that are crossed: 31 January to 1 February is a
-// month. Days and shorter ones count what has wholly passed: 23:00 to 01:00 next morning is no day.
+// Days and longer units are counted by the calendar: 31 January to 1 February is a day, and also a
+// month. Of shorter ones what has wholly passed counts: 10:50 to 11:10 is no hour.
 Value difference(Call& call) {
   const Value name = call.required(0, SQL_VARCHAR);
   const bool ofTimes = call.declaredType(1) == SQL_TIME || call.declaredType(2) == SQL_TIME;
@@ -111,6 +111,8 @@ Value difference(Call& call) {
     count = between([&](const SqlDateTime& t) { return (t.year * 12 + t.month) / unit.months; });
   } else if (unit.seconds == kSecondsPerWeek) {
     count = between([](const SqlDateTime& t) { return weekNumber(dayNumber(t)); });
+  } else if (unit.seconds == kSecondsPerDay) {
+    count = between(dayNumber);
   } else {
     count = (between(dayNumber) * kSecondsPerDay + between(secondOfDay)) / unit.seconds;
   }
