@@ -31,7 +31,9 @@ bool isMerged(const SqlTableNode* table) { return table->flags & kTableMerged; }
 
 std::vector<SqlTableNode*> inWrittenOrder(const SqlTableList& list) {
   std::vector<SqlTableNode*> tables(list.begin(), list.end());
-  std::ranges::stable_sort(tables, {}, &SqlTableNode::number);
+  // Explicit joins are never reordered.
+  if (std::ranges::all_of(tables, [](auto* t) { return t->joinType == SqlJoinType::kNone; }))
+    std::ranges::stable_sort(tables, {}, &SqlTableNode::number);
   return tables;
 }
 
@@ -113,7 +115,7 @@ class Rebuilder {
       while (first > 0 && tables[first - 1]->writtenPosition > current.writtenPosition) --first;
       if (!current.joinCondition) {
         table(current);
-      } else if (first == i) {
+      } else if (i - first < 2) {
         put(" ", joinWords(current.joinType));
         table(current);
       } else {

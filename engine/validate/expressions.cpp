@@ -300,6 +300,8 @@ class ExpressionValidator {
     // column.
     if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
     if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
+      if (reference.outerJoinMarker && !(place_ == Place::kWhere && scope_.stmt.isQuery()))
+        refuseOuterJoinMarker();
       // CASE compares a text that a view computes as it does a column, so the view can't be merged.
       SqlTableNode& table = *reference.table;
       if (inCase_ && table.query && isText(reference.type.code))

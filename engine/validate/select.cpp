@@ -74,23 +74,35 @@ void bindTables(Validation& v, Scope& scope) {
 
 // ---- a.x = b.y (+)
 
-bool isOuterJoinCondition(const SqlCond* cond) {
-  return cond && cond->op == kOpEqual && cond->left->evalClass == EvalClass::kColumn &&
-         cond->right->evalClass == EvalClass::kColumn && cond->right->column()->outerJoinMarker;
+const SqlColNode* markedColumn(const SqlValExp* exp) {
+  return exp && exp->evalClass == EvalClass::kColumn && exp->column()->outerJoinMarker
+             ? exp->column()
+             : nullptr;
+}
+
+// Turned so that the marked column is on the right.
+bool isOuterJoinCondition(SqlCond* cond) {
+  if (!cond || cond->op != kOpEqual) return false;
+  if (markedColumn(cond->left)) std::swap(cond->left, cond->right);
+  return cond->left->evalClass == EvalClass::kColumn && !markedColumn(cond->left) &&
+         markedColumn(cond->right) && cond->left->column()->table != cond->right->column()->table;
 }
 
 // WHERE a.x = b.y (+) becomes LEFT JOIN b ON a.x = b.y. The leaf is taken out of WHERE by the
 // caller.
-void moveOuterJoinExpression(SqlLogicExp& leaf) {
-  SqlTableNode& table = *leaf.cond->right->column()->table;
+void moveOuterJoinExpression(SqlStmtNode& stmt, SqlLogicExp& leaf) {
+  SqlColNode& marked = *leaf.cond->right->column();
+  SqlTableNode& table = *marked.table;
   if (table.joinCondition)
     fail(Message::SeveralOuterJoinConditions, "dam_move_outer_join_exp", table.name);
-  if (table.number == 0 && leaf.cond->left->column()->table == &table) {
-    fail(Message::InvalidOuterJoinCondition, "dam_move_outer_join_exp");
-  }
+  marked.outerJoinMarker = false;
   table.joinCondition = &leaf;
   table.joinType = SqlJoinType::kLeft;
   for (SqlColNode* column : table.columns) column->type.nullable = 1;
+  // It follows the one that it is joined to.
+  const auto own = std::ranges::find(stmt.tables, &table);
+  const auto other = std::ranges::find(stmt.tables, leaf.cond->left->column()->table);
+  if (own < other) std::rotate(own, (*other)->joinCondition ? own + 1 : other, other + 1);
 }
 
 void rearrangeOuterJoinSearchExpression(XmTree& tree, SqlStmtNode& stmt) {
@@ -99,17 +111,14 @@ void rearrangeOuterJoinSearchExpression(XmTree& tree, SqlStmtNode& stmt) {
     stmt.where = nullptr;
     for (SqlLogicExp* conjunct : conjuncts) {
       if (isOuterJoinCondition(conjunct->cond)) {
-        moveOuterJoinExpression(*conjunct);
+        moveOuterJoinExpression(stmt, *conjunct);
       } else {
         stmt.where = makeLogicExpression(tree, SqlLogicType::kAnd, stmt.where, conjunct);
       }
     }
   }
-  // One that is still in WHERE stands under an OR, where it can't be a join.
-  if (std::ranges::any_of(nodesOf<SqlCond>(stmt.where, Reach::kOwnStatement),
-                          isOuterJoinCondition)) {
-    fail(Message::InvalidOuterJoinCondition, "dam_validate_outer_join_search_exp");
-  }
+  const auto columns = nodesOf<SqlColNode>(stmt.where, Reach::kOwnStatement);
+  if (std::ranges::any_of(columns, &SqlColNode::outerJoinMarker)) refuseOuterJoinMarker();
 }
 
 // ---- The join
@@ -341,6 +350,13 @@ void validateOrderBy(Validation& v, const Scope& scope) {
 }
 
 }  // namespace
+
+void refuseOuterJoinMarker() {
+  failWithText(
+      Message::InvalidOuterJoinCondition,
+      "Invalid usage of outer join condition. (+) belongs to one side of an equality of two "
+      "tables' columns in WHERE, as in a.x = b.y (+), and not under OR.");
+}
 
 void validateSelectStatement(Validation& v, Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;

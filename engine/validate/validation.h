@@ -63,6 +63,7 @@ void validateSingleStatement(Validation& v, SqlStmtNode& stmt, const Scope* oute
 // ---- select.cpp
 
 void validateSelectStatement(Validation& v, Scope& scope);
+[[noreturn]] void refuseOuterJoinMarker();
 // What concerns all members of a UNION, or a single query: common types, and ORDER BY.
 void validateUnionAndOrder(Validation& v, const Scope& firstMember);
 
