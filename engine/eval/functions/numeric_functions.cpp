@@ -1,6 +1,6 @@
-// The functions on numbers. Some always work on doubles; the others follow the type of their first
-// argument, and lose no digit of an integer or a NUMERIC where the result can be exact. As in the C
-// library, an argument outside a function's domain gives NaN or infinity and no error.
+// The functions on numbers. Most work on doubles; those that cut or round follow the type of their
+// first argument, and lose no digit of an integer or a NUMERIC. As in the C library, an argument
+// outside a function's domain gives NaN or infinity and no error.
 #include <charconv>
 #include <cmath>
 #include <numbers>
@@ -21,6 +21,20 @@ Value ofDouble(Call& call) {
 }
 
 double cotangent(double x) { return 1 / std::tan(x); }
+double radians(double angle) { return angle * pi / 180; }
+double degrees(double angle) {
+  if (std::abs(angle) > std::numeric_limits<double>::max() / 180) failOutOfRange();
+  return angle * 180 / pi;
+}
+
+Value power(Call& call) {
+  const Value x = call.argument(0, SQL_DOUBLE);
+  const Value n = x.isNull() ? x : call.argument(1, SQL_DOUBLE);
+  if (n.isNull()) return n;
+  const double result = std::pow(x.real, n.real);
+  if (std::isinf(result)) failOutOfRange();
+  return Value::ofDouble(result);
+}
 
 Value arcTangent2(Call& call) {
   const Value y = call.argument(0, SQL_DOUBLE);
@@ -66,15 +80,6 @@ Value followingType(Call& call) {
   return n.isNull() ? n : body(x, call.count() < 2 ? 0 : n.integer, call.arena());
 }
 
-// `function` of x as a double, back in the type of x.
-template <class Function>
-Value throughDouble(const Value& x, Arena& arena, Function function) {
-  const double number = convert(x, SQL_DOUBLE, arena).real, result = function(number);
-  if (std::isinf(result) && std::isfinite(number)) failOutOfRange();
-  return isFloating(x.type) ? Value::ofDouble(result, x.type)
-                            : convert(Value::ofDouble(result), x.type, arena);
-}
-
 Value absolute(const Value& x, int64_t, Arena& arena) {
   if (isFloating(x.type)) return Value::ofDouble(std::abs(x.floating()), x.type);
   if (isInteger(x.type)) return x.integer < 0 ? negate(x, arena) : x;
@@ -89,7 +94,12 @@ Value absolute(const Value& x, int64_t, Arena& arena) {
 // the user wrote: TRUNCATE(2.3, 1) is 2.3 although the nearest double lies just below.
 template <Rounding rounding>
 Value round(const Value& x, int64_t places, Arena& arena) {
-  if (isInteger(x.type)) return x;
+  if (isInteger(x.type)) {
+    if (places >= 0) return x;
+    const auto rounded = Decimal(x.integer).rounded(places, rounding).toInteger();
+    if (!rounded || !fitsInteger(*rounded, x.type)) failOutOfRange();
+    return Value::ofInteger(*rounded, x.type);
+  }
   if (isDecimal(x.type))
     return Decimal::parse(x.text()).rounded(places, rounding).toValue(x.type, arena);
   if (!std::isfinite(x.floating())) return x;
@@ -108,23 +118,6 @@ Value round(const Value& x, int64_t places, Arena& arena) {
   return Value::ofDouble(Decimal::parse({start, end}).rounded(places, rounding).toDouble(), x.type);
 }
 
-Value degrees(const Value& x, int64_t, Arena& arena) {
-  return throughDouble(x, arena, [](double angle) { return angle * 180 / pi; });
-}
-Value radians(const Value& x, int64_t, Arena& arena) {
-  return throughDouble(x, arena, [](double angle) { return angle * pi / 180; });
-}
-
-Value power(const Value& x, int64_t exponent, Arena& arena) {
-  if (!isInteger(x.type) || exponent < 0 || (x.integer >= -1 && x.integer <= 1))
-    return throughDouble(x, arena, [&](double base) { return std::pow(base, exponent); });
-  // Multiplied out, since a double would lose digits. The loop is short whatever the exponent: with
-  // a base of 2 or more it fails by overflow within 64 rounds.
-  Value result = Value::ofInteger(1, x.type);
-  while (exponent--) result = compute(Arithmetic::Multiply, x.type, result, x, arena);
-  return result;
-}
-
 constexpr SqlScalarDesc kNumericFunctions[] = {
     {"MOD", modulo, SQL_INTEGER, 2, "mod"},
     {"ABS", followingType<absolute>, kTypeOfFirst, 1, "abs"},
@@ -138,13 +131,13 @@ constexpr SqlScalarDesc kNumericFunctions[] = {
     {"COS", ofDouble<::cos>, SQL_DOUBLE, 1, "cos"},
     {"COT", ofDouble<cotangent>, SQL_DOUBLE, 1, "cot"},
     {"SIN", ofDouble<::sin>, SQL_DOUBLE, 1, "sin"},
-    {"DEGREES", followingType<degrees>, kTypeOfFirst, 1, "degrees"},
+    {"DEGREES", ofDouble<degrees>, SQL_DOUBLE, 1, "degrees"},
     {"EXP", ofDouble<::exp>, SQL_DOUBLE, 1, "exp"},
     {"LOG", ofDouble<::log>, SQL_DOUBLE, 1, "log"},
     {"LOG10", ofDouble<::log10>, SQL_DOUBLE, 1, "log10"},
     {"PI", [](Call&) { return Value::ofDouble(pi); }, SQL_DOUBLE, 0},
-    {"POWER", followingType<power>, kTypeOfFirst, 2, "power"},
-    {"RADIANS", followingType<radians>, kTypeOfFirst, 1, "radians"},
+    {"POWER", power, SQL_DOUBLE, 2, "power"},
+    {"RADIANS", ofDouble<radians>, SQL_DOUBLE, 1, "radians"},
     {"SQRT", ofDouble<::sqrt>, SQL_DOUBLE, 1, "sqrt"},
     {"ROUND", followingType<round<Rounding::HalfAwayFromZero>>, kTypeOfFirst, 2, "round"},
     {"TRUNCATE", followingType<round<Rounding::TowardZero>>, kTypeOfFirst, 2, "truncate"},
