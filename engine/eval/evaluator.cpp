@@ -25,6 +25,8 @@ Arithmetic operationOf(const SqlValExp& e) {
   return static_cast<Arithmetic>(static_cast<int>(e.type) - static_cast<int>(SqlExpType::kVal));
 }
 
+constexpr const char* kAdviceToJoin = " CONCAT(a, b) joins a text and a number.";
+
 // By 2024-01-05 + 7 nobody means 2031.
 void refuseDate(std::string_view text) {
   constexpr std::string_view kForm = "0000-00-00";
@@ -41,7 +43,7 @@ void refuseDate(std::string_view text) {
 
 }  // namespace
 
-Value operandAs(const Value& value, XoType type, Arena& arena) {
+Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view advice) {
   if (value.type == type && value.isLiteral()) return value;
   Value converted;
   Conversion outcome = convertOperand(flatten(value, arena), type, arena, converted);
@@ -50,7 +52,7 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
     outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   if (outcome == Conversion::NotANumber) refuseDate(displayText(value));
-  if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type);
+  if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type, {}, advice);
   recordCause(outcome);
   fail(Message::ExpressionConversion);
 }
@@ -266,7 +268,9 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
     if (value.type == type && value.isLiteral()) return;
     // A constant beside a column is converted once, and not for every row.
     const Value* known = isConstant(operation) ? nullptr : constantAs(operand, type);
-    value = known ? *known : operandAs(asWritten(operand, value, type, scratch_), type, scratch_);
+    value = known ? *known
+                  : operandAs(asWritten(operand, value, type, scratch_), type, scratch_,
+                              operation.type == SqlExpType::kAdd ? kAdviceToJoin : "");
   };
   prepare(*operation.left, left);
   prepare(*operation.right, right);

@@ -54,7 +54,7 @@ class Subqueries {
 };
 
 // A text must be all of the number that it is taken for, or empty, which is 0.
-Value operandAs(const Value& value, XoType type, Arena& arena);
+Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view advice = {});
 
 // Whether any operand of an AND or an OR decides it. One that fails, as x / y = 2 where y is 0,
 // does so only for a row that none of the others decides. `errors` is where it fails.

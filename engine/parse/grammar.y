@@ -63,7 +63,8 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 %token <text> IDENTIFIER INTEGER_LITERAL DECIMAL_LITERAL STRING_LITERAL
 %token LONG_ESCAPE_OPEN DQUOTE_BLANK LBRACKET_BLANK LESS_EQUAL GREATER_EQUAL NOT_EQUAL JOINED INVALID
 
-/* Keywords: those that are names too, those that can name a column, and the fully reserved. */
+/* Keywords: those that are names too, those that can name a column, and the fully reserved. The
+ * lexer knows that the reserved ones begin with ALL. */
 %token <text> ADD BIGINT BINARY BIT CASCADE CHAR CHECK CLOSE COMMIT CURRENT D DATE DAY DECIMAL DEFAULT
   DIVIDE DOUBLE ELSE END EXIT FALSE FETCH FLOAT HOUR IDENTIFIED INTEGER INTO IS KEY LONGVARBINARY
   LONGVARCHAR MINUTE MONTH NOWAIT NUMERIC OF OPEN PRECISION PRIVILEGE PRIVILEGES PROCEDURE QUERY
@@ -450,7 +451,7 @@ insert_statement
   ;
 insert_source
   : hinted_query
-  | VALUES '(' row_values ')' { $$ = build.addRow(nullptr, $3); }
+  | VALUES value_rows { $$ = $2; }
   | VALUES '(' value_rows ')' { $$ = $3; }
   ;
 value_rows

@@ -45,19 +45,6 @@ bool continuesWord(char32_t c) {
 Lexer::Lexer(XmTree& tree, std::u16string_view text, char decimalPoint)
     : tree_(tree), text_(text.substr(0, text.find(u'\0'))), decimalPoint_(decimalPoint) {}
 
-// What must follow a keyword that many would use as a name: a count is often called n or count.
-static int successorOf(int token) {
-  switch (token) {
-    case TOKEN_N: return TOKEN_STRING_LITERAL;
-    case TOKEN_AVG:
-    case TOKEN_COUNT:
-    case TOKEN_MAX:
-    case TOKEN_MIN:
-    case TOKEN_SUM: return '(';
-    default: return 0;
-  }
-}
-
 // Whether the parser stumbles by this word of other databases, as in IF(a > 1, b, c). A successor
 // of 0 stands for the word itself: LIMIT may be taken for an alias, and then it's by the number.
 static bool isForeign(std::u16string_view word, int successor) {
@@ -88,24 +75,48 @@ int Lexer::sql_yylex(const char16_t*& value) {
   if (tracing(TM_INTERNAL_CALL)) traceCall();
   const std::u16string_view before = lastText_;
   const int token = scan(), previous = std::exchange(lastToken_, token);
-  const int expected = successorOf(previous);
-  misused_ = expected && token != expected ? before : u"";
   // Python's other drivers write %s and %(name)s for a parameter.
   if (token == '%') foreign_ = peek() == 's' || peek() == '(' ? u"%s" : u"%";
   if (previous >= 0x80 && isForeign(before, token)) foreign_ = before;
   value = lastText_.data();
   hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;
   watchForPassword(token);
-  return token;
+  if (tokenCount_ != nameAt_ || token < TOKEN_ALL) return token;
+  name_ = lastText_;
+  return TOKEN_IDENTIFIER;
+}
+
+// A reserved word that was meant as a name is the last one read, or one of the two before it: the
+// one with which, taken as a name, the parser gets furthest.
+std::u16string Lexer::misusedWord() const {
+  ErrorList errors = std::exchange(currentErrors(), {});
+  std::u16string word;
+  int furthest = tokenCount_;
+  for (int at = std::max(1, tokenCount_ - 2); at <= tokenCount_; ++at) {
+    TreeBuilder trial(tree_, text_, {.decimalPoint = static_cast<char>(decimalPoint_)});
+    trial.lexer.nameAt_ = at;
+    int reached = INT_MAX;
+    try {
+      sql_yyparse(trial);
+    } catch (const Failure&) {
+      reached = trial.lexer.tokenCount_;
+    }
+    if (!trial.lexer.name_.empty() && reached > furthest) {
+      word = trial.lexer.name_;
+      furthest = reached;
+    }
+  }
+  currentErrors() = std::move(errors);
+  return word;
 }
 
 // For the trace this is no error yet: a provider may still take the text as a native command.
 void Lexer::sql_yyerror(std::string_view message) const {
+  if (nameAt_) throw Failure{};
   std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message, line_,
                                lastIsSecret_ ? u"********" : lastText_);
-  const std::u16string_view misused = successorOf(lastToken_) ? lastText_ : misused_;
-  if (!misused.empty() && !inPassword_)
-    text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", misused);
+  if (const std::u16string word = inPassword_ ? u"" : misusedWord(); !word.empty())
+    text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", word);
   const bool lastIsForeign = lastToken_ == TOKEN_IDENTIFIER && isForeign(lastText_, 0);
   if (!inPassword_) text += adviceFor(platform::toUtf8(lastIsForeign ? lastText_ : foreign_));
   if (hasBlankInQuotes_) text += " A name in quotes can't begin with a blank.";

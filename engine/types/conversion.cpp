@@ -330,11 +330,11 @@ bool recordCause(Conversion outcome, std::string_view destination) {
   }
 }
 
-void recordText(const Value& text, XoType type, std::string_view place) {
+void recordText(const Value& text, XoType type, std::string_view place, std::string_view advice) {
   constexpr size_t kLongestShown = 60;
-  addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.%s",
+  addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.%s%s",
                                        platform::cutText(displayText(text), kLongestShown), place,
-                                       getSqlTypeName(type), formOf(type)));
+                                       getSqlTypeName(type), formOf(type), advice));
 }
 
 Value convert(const Value& value, XoType type, Arena& arena) {

@@ -43,7 +43,8 @@ Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& 
 bool recordCause(Conversion outcome, std::string_view destination = {});
 
 // Records which text is no value of `type`, and where it stands, as " in Column:code".
-void recordText(const Value& text, XoType type, std::string_view place = {});
+void recordText(const Value& text, XoType type, std::string_view place = {},
+                std::string_view advice = {});
 
 // Converts or fails, with the cause or else "Error converting value from type...".
 Value convert(const Value& value, XoType type, Arena& arena);

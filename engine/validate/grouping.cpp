@@ -121,8 +121,13 @@ void validateGrouping(const Validation& v, SqlStmtNode& stmt) {
   auto check = [&](SqlValExp* item) {
     if (item->evalClass == EvalClass::kConstant || isExpressionInGroupBy(*item, stmt.groupBy))
       return;
-    failUnder(Message::ColumnNotGrouped,
-              hasGroups ? Message::ColumnNotGrouped : Message::ColumnBesideSetFunction);
+    std::string text = damdrv_getErrorString(hasGroups ? Message::ColumnNotGrouped
+                                                       : Message::ColumnBesideSetFunction);
+    if (const SqlColNode* column = item->column()) {
+      text += formatted(" Write GROUP BY %s%ls, or MAX(%ls).", hasGroups ? "..., " : "",
+                        column->name, column->name);
+    }
+    failWithText(Message::ColumnNotGrouped, text);
   };
   std::ranges::for_each(stmt.selectList, check);
   if (hasGroups || !v.providerComputes || v.connection.properties.validateQuerySemantics) {
