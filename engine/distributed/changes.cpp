@@ -27,17 +27,19 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
       node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
   if (findsRows && !refused) return;
   const char* const oneByOne =
-      " Change one row at a time: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7.";
+      " Change one row at a time, by its key: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7. "
+      "A table without a key must get one first.";
   std::string hint =
       findsRows ? oneByOne
-                : " Name the rows by a column that differs in each: WHERE id IN (SELECT id ...).";
+                : " Name the rows by their key: WHERE id IN (SELECT id ...). A table without a key "
+                  "must get one first.";
   const bool wantsNumber = findsRows && (isNumber(refused->value->resultType.code) ||
                                          isNumber(refused->column->type.code));
   for (const SqlColNode* column :
        nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr, Reach::kOwnStatement))
     if (takesAnything(*column) && isText(column->type.code))
       hint = formatted(
-          " Column <%ls> holds texts, not only numbers. Change one row at a time: "
+          " Column <%ls> holds texts, not only numbers. Change one row at a time, by its key: "
           "SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ... WHERE id = 7) WHERE id = 7.",
           column->name, refused->column->name, column->name,
           isInteger(refused->value->resultType.code) ? "INTEGER" : "DOUBLE");

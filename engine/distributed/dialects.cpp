@@ -45,6 +45,9 @@ constexpr Dialect kDialects[] = {
      .sessionSetup = "SELECT set_config(name, value, false) FROM (VALUES "
                      "('standard_conforming_strings', 'on'), ('extra_float_digits', '3'), "
                      "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
+     .enterTimeZone = "SELECT set_config('TimeZone', %ls, false)",
+     .askClock = "to_char(to_timestamp(%d), 'HH24MI')",
+     .zoneHint = "Set the variable TZ to a zone that it knows.",
      .askSchema = "SELECT current_schema()",
      // What triggers, operators and functions are sought in stays behind it. A pooled connection
      // may have it already.
@@ -95,6 +98,9 @@ constexpr Dialect kDialects[] = {
          "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
          ")",
+     .enterTimeZone = "SET time_zone = %ls",
+     .askClock = "FROM_UNIXTIME(%d, '%%H%%i')",
+     .zoneHint = "Its administrator loads the zones with mysql_tzinfo_to_sql.",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "

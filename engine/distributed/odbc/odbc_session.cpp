@@ -9,6 +9,7 @@
 #include "engine/distributed/odbc/sqlite_guard.h"
 #include "engine/distributed/sql_writer.h"
 #include "platform/text.h"
+#include "platform/time_zone.h"
 
 namespace engine {
 namespace {
@@ -63,6 +64,10 @@ void OdbcSession::connect(const ConnectionInformation& information) {
           std::string(dialect->unicodeWords));
   }
   if (!dialect->sessionSetup.empty()) rowsOf(toUtf16(dialect->sessionSetup));
+  // Whoever names a zone has his reasons.
+  const std::string words = platform::toLower(information.connectString);
+  if (words.find("timezone") == words.npos && words.find("time_zone") == words.npos)
+    enterTimeZone();
   takesAllTexts = dialect->askEncoding.empty() || answerTo(dialect->askEncoding) == u"UTF8";
   enterSchema();
   prepareCancel(information.connectString);
@@ -177,6 +182,29 @@ void OdbcSession::requireLocks() {
           "'spawn'.",
           database));
   throw Failure{};
+}
+
+// NOW() is this machine's time here, and so would have to be that of a column's default there. A
+// server may not know the machine's zone by its name. Its own may then be the same, or the present
+// offset may hold all year. That is told by the clocks of some years.
+void OdbcSession::enterTimeZone() {
+  if (dialect->enterTimeZone.empty()) return;
+  constexpr int kQuarters = 24, kSecondsOfQuarter = 91 * 86400;
+  std::string query = "SELECT CONCAT('', ", expected;
+  for (time_t time = std::time(nullptr), i = 0; i < kQuarters; ++i, time -= kSecondsOfQuarter) {
+    query += (i > 0 ? ", " : "") + formatted(dialect->askClock, time);
+    expected += platform::localClock(time);
+  }
+  query += ")";
+  const std::string zone = platform::timeZoneName();
+  for (const std::string& each : {zone, std::string(), platform::presentUtcOffset()}) {
+    const std::u16string name = quotedForDatabase(toUtf16(each), '\'');
+    const auto enter = [&] { rowsOf(toUtf16(formatted(dialect->enterTimeZone, name))); };
+    if ((each.empty() || succeedsQuietly(enter)) && answerTo(query) == toUtf16(expected)) return;
+  }
+  failWithText(Message::General, formatted("Its times would be hours off, as it has no time zone "
+                                           "%s like this machine's. %s",
+                                           zone, dialect->zoneHint));
 }
 
 void OdbcSession::enterSchema() {

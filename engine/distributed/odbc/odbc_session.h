@@ -73,6 +73,7 @@ struct OdbcSession {
   [[noreturn]] static void refuseDriver();
   void logOnAndFindDialect(const std::string& connectString);
   void findFile();
+  void enterTimeZone();
   void enterSchema();
   void prepareCancel(const std::string& connectString);
   // The single value that a query of the dialect gives.

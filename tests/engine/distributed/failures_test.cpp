@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "platform/paths.h"
 #include "tests/engine/distributed/fixture.h"
 #include "tests/support/full_disk.h"
 #include "tools/sqltest/database.h"
@@ -52,7 +53,7 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_THAT(errorOf("UPDATE v SET x = (SELECT MAX(o.x) FROM v o WHERE o.id = v.id)"),
               HasSubstr("one row at a time"));
   EXPECT_THAT(errorOf("UPDATE v SET id = (SELECT MAX(o.id) FROM v o WHERE o.x = v.x)"),
-              HasSubstr("one row at a time: SET ... = (SELECT"));
+              HasSubstr("one row at a time, by its key: SET ... = (SELECT"));
   EXPECT_EQ(connection->execute("UPDATE v SET x = (SELECT x FROM v WHERE id = 1) WHERE id = 1"), 1);
 }
 
@@ -282,6 +283,49 @@ TEST_F(Distributed, ADomainIsWhatItStandsFor) {
         << condition;
   }
   EXPECT_EQ(connection->execute("UPDATE t SET yes = 0 WHERE yes = 1"), 1);
+}
+
+// Where the servers' own zone is another one, as in most offices.
+TEST_F(Distributed, TimesAreThoseOfThisMachine) {
+  const std::string known = platform::environmentValue("TZ");
+  const auto enter = [](const std::string& zone) {
+    zone.empty() ? unsetenv("TZ") : setenv("TZ", zone.c_str(), 1);
+    tzset();
+  };
+  const std::string table = "CREATE TABLE t (at ", now = ", made TIMESTAMP DEFAULT now())";
+  servers().execute("pg", {table + "TIMESTAMPTZ" + now,
+                           "INSERT INTO t (at) VALUES "
+                           "('2024-07-01 10:00:00Z')"});
+  servers().execute("maria", {table + "TIMESTAMP" + now,
+                              "INSERT INTO t (at) VALUES "
+                              "(from_unixtime(1719828000))"});
+  const std::string changing = "Australia/Lord_Howe";
+  for (const auto& [zone, time] : {std::pair<std::string, std::string>{"Europe/Berlin", "12:00"},
+                                   {"America/New_York", "06:00"},
+                                   {"Asia/Kolkata", "15:30"},
+                                   {changing, "20:30"}}) {
+    enter(zone);
+    connect(servers().sections());
+    for (const std::string name : {"pg", "maria"}) {
+      const std::string t = name + ".t";
+      // This server knows no zone by its name, and could only have one that is the same all year.
+      if (name == "maria" && zone == changing) {
+        EXPECT_THAT(errorOf("SELECT at FROM " + t), HasSubstr("mysql_tzinfo_to_sql"));
+      }
+      if (name == "maria" && zone != "Asia/Kolkata") continue;
+      EXPECT_THAT(rows("SELECT at FROM " + t + " WHERE at = '2024-07-01 " + time + ":00'"),
+                  ElementsAre(HasSubstr(time)))
+          << zone;
+      connection->execute("INSERT INTO " + t + " (at) VALUES (NOW())");
+      EXPECT_THAT(rows("SELECT COUNT(*) FROM " + t +
+                       " WHERE at > '2025-01-01' AND "
+                       "TIMESTAMPDIFF(SQL_TSI_MINUTE, at, made) BETWEEN -1 AND 1"),
+                  ElementsAre("1"))
+          << zone;
+      connection->execute("DELETE FROM " + t + " WHERE at > '2025-01-01'");
+    }
+  }
+  enter(known);
 }
 
 // Such values come as texts, and are found as such.
