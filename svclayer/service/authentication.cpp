@@ -4,6 +4,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
+#include <map>
+#include <thread>
 
 #include "platform/accounts.h"
 #include "platform/library.h"
@@ -83,6 +86,43 @@ bool needsNoModule(std::string_view mechanism) {
          platform::equalsIgnoreCase(mechanism, kIntegratedMechanism);
 }
 
+// Peers over the network whose attempts have failed lately. From then on each gets one in a second,
+// from all its connections together, or it could try hundreds of passwords.
+class FailedPeers {
+ public:
+  // If not, it is to ask again.
+  bool mayTry(const RemotePeer& peer) {
+    const std::lock_guard lock(mutex_);
+    const auto found = records_.find({peer.address, peer.account});
+    if (found == records_.end()) return true;
+    if (Clock::now() < found->second.next) return false;
+    found->second.next = Clock::now() + kBetweenAttempts;
+    return true;
+  }
+
+  // Returns the number of its failures.
+  uint32_t add(const RemotePeer& peer) {
+    constexpr std::chrono::minutes kMemory(1);
+    const std::lock_guard lock(mutex_);
+    const auto now = Clock::now();
+    std::erase_if(records_, [&](const auto& each) { return each.second.next + kMemory < now; });
+    Record& record = records_[{peer.address, peer.account}];
+    record.next = now + kBetweenAttempts;
+    return ++record.failures;
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::seconds kBetweenAttempts{1};
+  struct Record {
+    uint32_t failures = 0;
+    Clock::time_point next;
+  };
+
+  std::mutex mutex_;
+  std::map<std::pair<std::string, std::optional<uid_t>>, Record> records_;
+} failedPeers;
+
 }  // namespace
 
 Mechanisms::Mechanisms(const Settings& service) {
@@ -135,16 +175,19 @@ const AccessRules& Authentication::rulesIn(const ServiceSettings& settings) cons
 }
 
 // Inside an application, empty lists admit everybody. Over a network they admit only root and the
-// account that the service runs as, who are always let in. `id` is the user's number, for an
+// account that the service runs as, who are always let in. Nor can the lists admit anybody else to
+// SQL there, which changes files with the service's rights. `id` is the user's number, for an
 // account that may have no name.
 bool Authentication::admits(const AccessRules& rules, const std::string& user,
                             std::optional<uid_t> id) const {
   if (!connection_.peer && rules.users.empty() && rules.groups.empty()) return true;
-  if (std::ranges::count(rules.users, user) > 0) return true;
+  const bool areListsUsed = !connection_.peer || connection_.isAdministrationTool();
+  if (areListsUsed && std::ranges::count(rules.users, user) > 0) return true;
   const auto account = platform::findAccount(user);
   if (account && !id) id = account->user;
   if (connection_.peer && (id == 0u || id == geteuid())) return true;
-  return account && std::ranges::any_of(rules.groups, [&](const std::string& group) {
+  return areListsUsed && account &&
+         std::ranges::any_of(rules.groups, [&](const std::string& group) {
            return platform::isMemberOfGroup(*account, group);
          });
 }
@@ -289,15 +332,27 @@ void Authentication::complete() {
 
 void Authentication::noteFailure(const std::string& user, const std::string& reason, bool counts) {
   failures_ += counts;
-  SERVICE_TRACE(connection_.trace, kTraceError,
-                "Connection %u from %s: the user \"%s\" failed to log on: %s", connection_.number,
-                connection_.address().c_str(), user.c_str(), reason.c_str());
+  // Those from the network are traced by default, but ever more rarely, so that they fill no disk.
+  const uint32_t ofPeer = counts && connection_.peer ? failedPeers.add(*connection_.peer) : 0;
+  SERVICE_TRACE(
+      connection_.trace, std::has_single_bit(ofPeer) ? kTraceFatal : kTraceError,
+      "Connection %u from %s: the user \"%s\" failed to log on: %s%s", connection_.number,
+      connection_.address().c_str(), user.c_str(), reason.c_str(),
+      ofPeer > 1 ? (" It is failure " + std::to_string(ofPeer) + " from there.").c_str() : "");
+}
+
+void Authentication::awaitTurn() const {
+  while (connection_.peer && !failedPeers.mayTry(*connection_.peer)) {
+    connection_.checkInterrupt();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
 }
 
 void Authentication::step(Reader& request, Writer& reply) {
   // The user cannot change under logons that were made in the present one's name.
   if (connection_.hasLogons()) BREMERROR_Raise(message::kNotNow, "the connection has logons");
   checkAttempts();
+  if (!context_) awaitTurn();
   try {
     const std::string mechanism = platform::toUtf8(request.text());
     request.number();  // the client's own status

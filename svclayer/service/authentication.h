@@ -1,8 +1,9 @@
 // Who is at the other end of a connection. The service has a table of mechanisms, each a plug-in;
 // a connection runs the accepting half of one of them until it knows the user.
 //
-// Over the network nobody is anonymous, and with empty lists of users and groups only root and the
-// process's own account are admitted. Inside an application empty lists admit everyone.
+// Over the network nobody is anonymous. Only root and the process's own account are admitted there,
+// and administrators whom the lists of users and groups name. Inside an application empty lists
+// admit everyone.
 #pragma once
 
 #include "svclayer/runtime/context_tree.h"
@@ -63,6 +64,7 @@ class Authentication {
   bool admitsOwnAccount(const AccessRules& rules) const;
   std::optional<uid_t> ownAccount() const;
   void checkAttempts() const;
+  void awaitTurn() const;
 
   void restart();
   void begin(const std::string& mechanism);

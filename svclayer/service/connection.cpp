@@ -7,6 +7,7 @@
 
 #include "svclayer/service/bridge/database_logon.h"
 #include "svclayer/service/request.h"
+#include "svclayer/service/request_watch.h"
 
 namespace svclayer {
 namespace {
@@ -167,7 +168,14 @@ void BREMCONN::serve(STRM_Stream& request, STRM_Stream& reply) {
   isServing_ = true;
   const auto endServing = [](BREMCONN* connection) { connection->isServing_ = false; };
   const std::unique_ptr<BREMCONN, decltype(endServing)> serving(this);
-  BREMSRVC_RecvCVPVerb(served);
+  {
+    std::optional<WatchedRequest> watched;
+    if (events.canBeStopped()) watched.emplace(*this);
+    BREMSRVC_RecvCVPVerb(served);
+  }
+  // What has succeeded all the same is reported as such.
+  if (wasInterrupted_ && diagnostics.returnCode() == ReturnCode::Error && !events.follow(trace))
+    throw SessionStopped();
   raiseOfPacket(kBREV_PACKET_WRITTEN, reply.position);
   events.flush();
 }

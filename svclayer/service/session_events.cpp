@@ -91,13 +91,17 @@ void SessionEvents::flush() noexcept try {
 }
 
 bool SessionEvents::follow(BREMTRACE& trace) {
-  if (!watch_ || !watch_->seat) return true;
+  if (!canBeStopped()) return true;
   const SessionRow row = watch_->seat->read();
   trace.setMask(row.mask);
   watch_->isStopped |= row.flags & SessionRow::kStopped;
   if (row.flags & SessionRow::kClosed) wanted_ = 0;
   return !watch_->isStopped;
 }
+
+bool SessionEvents::canBeStopped() const { return watch_ && watch_->seat; }
+
+bool SessionEvents::isStopped() const { return watch_->seat->read().flags & SessionRow::kStopped; }
 
 std::string eventText(std::string_view text) {
   constexpr size_t kLongest = 32000;

@@ -40,6 +40,9 @@ class SessionEvents {
   // Reads the session's row and gives its mask to the trace. False once an administrator has
   // stopped the session.
   bool follow(BREMTRACE& trace);
+  // Whether an administrator can stop it, and whether one has. Any thread may ask.
+  bool canBeStopped() const;
+  bool isStopped() const;
 
  private:
   struct Watch;

@@ -157,6 +157,20 @@ TEST(Access, AnotherAccountGetsNothingButTheMechanisms) {
   EXPECT_THAT(stranger.offered(290), ElementsAre("secret"));
 }
 
+// It would reach files with the service's rights, and not with its own.
+TEST(Access, AnotherAccountGetsNoSqlEvenIfItIsListed) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can connect as another account.";
+  const Installation site("", "76=integrated_os\n76=Riddle\n143=nobody\n198=nogroup");
+  const ServiceProcess local = site.start("Local");
+  std::optional<platform::Impersonation> asNobody(platform::findAccount("nobody").value());
+  Remote listed(local.address, Remote::kOdbcClient);
+  asNobody.reset();
+  EXPECT_THAT(REFUSAL_OF(listed.logOn()), StartsWith("[28000]"));
+  EXPECT_THAT(REFUSAL_OF(listed.solveRiddle("nobody", "open sesame")), HasSubstr("not admit"));
+  listed.solveRiddle("root", "open sesame");
+  listed.logOn();
+}
+
 TEST(Access, AnOrdinaryClientIsNoAdministrator) {
   const Installation site("", "76=integrated_os");
   const ServiceProcess local = site.start("Local");
@@ -468,6 +482,27 @@ TEST_P(Watching, AnApplicationIsCountedTracedAndStopped) {
     EXPECT_EQ(process->wait(), 0);
   }
   EXPECT_THAT(site.traced(keeper(), "not ${SessionId} > 0"), ElementsAre(11, 22, 22, 12));
+}
+
+TEST_P(Watching, TheRunningStatementOfAStoppedSessionEndsAndChangesNothing) {
+  const ServiceProcess agent = site.start("Agent"), local = site.start("Local");
+  Tool tool(GetParam() ? agent.address : local.address);
+  Program application = site.application();
+  makeTable(application);
+  EXPECT_EQ(application.ask("INSERT INTO t SELECT a.id FROM t a, t b, t c"), "done");
+  EXPECT_EQ(application.ask("fork"), "done");
+  const int32_t session = applicationIn(tool);
+  auto change = std::async(std::launch::async, [&] {
+    return application.ask(
+        "DELETE FROM t WHERE id < (SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g)");
+  });
+  EXPECT_EQ(change.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SESSION, AttributeList().add(1002, session)),
+            kSuccess);
+  EXPECT_THAT(change.get(), StartsWith("52/251"));
+  Program colleague = site.application();
+  EXPECT_EQ(colleague.ask("DELETE FROM t WHERE id = 1"), "done");
+  EXPECT_EQ(tool.tree(kLocal)["affected rows"], "2001=40");
 }
 
 TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
