@@ -112,11 +112,12 @@ struct Column {
 template <typename Cells>
 void printNumbered(Output& output, const char* title, const TREE_Node& parent,
                    std::initializer_list<Column> columns, Cells cellsOf) {
-  constexpr size_t kNumberWidth = 9;
+  constexpr size_t kNumberWidth = 9, kGap = 2;
   const auto printRow = [&](const std::string& number, const ClaTable::Row& cells) {
     std::string line = leftAligned(number, kNumberWidth);
     for (size_t i = 0; i < cells.size(); ++i)
-      line += leftAligned(cells[i], columns.begin()[i].width);
+      line += leftAligned(cells[i],
+                          std::max(columns.begin()[i].width, countCharacters(cells[i]) + kGap));
     output.line(line, 1);
   };
   output.line();

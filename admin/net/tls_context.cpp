@@ -18,7 +18,7 @@ using enum TlsError;
 using enum TlsMode;
 using State = TlsContext::State;
 
-constexpr char kStrongSuites[] = "HIGH:!aNULL:!PSK:!SRP";
+constexpr char kStrongSuites[] = "ECDHE+AESGCM:ECDHE+CHACHA20:DHE+AESGCM:DHE+CHACHA20";
 constexpr char kFirstStrongSuite[] = "TLS_AES_256_GCM_SHA384";
 constexpr size_t kReadAhead = 128 * 1024;  // several records a system call
 constexpr long kServerCacheSize = 20480, kSessionSeconds = 300;
