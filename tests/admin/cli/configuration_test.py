@@ -118,6 +118,9 @@ class Configuration(Installation):
     def test_a_new_data_source_can_be_queried(self):
         environment, other = self.client_environment(), self.folder / "other"
         make = [SOURCES / "tools/make_data_source", BUILD / "lib/libodbcdriver.so", "made", other]
+        # As on a full disk, which leaves nothing that the next run takes for a good file.
+        full = subprocess.run(["bash", "-c", 'ulimit -f 0; exec "$@"', "-", *make], env=self.environment)
+        self.assertNotEqual(full.returncode, 0)
         subprocess.run(make, env=self.environment, check=True, capture_output=True)
         for command in ("dsc Local Two", f"dsar Local Two DataSourceIPSchemaPath {self.folder}/data"):
             self.assertEqual(self.lfcla("-d", other / "bremdm.ini", *command.split()).returncode, 0)

@@ -379,11 +379,23 @@ TEST(Manager, DamagedRequestsGetAnAnswer) {
 
 TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   Installation site;
-  platform::removeFile(site.file);
+  const std::string folder = site.folder.pathOf("made");
+  site.file = folder + "/bremdm.ini";
   std::mt19937 random(getpid());
   const auto make = [&](const std::string& port) {
-    return Program({"make_manager", site.folder.path(), port}).wait();
+    return Program({"make_manager", folder, port}).wait();
   };
+  // As on a full disk, which leaves nothing that a later run takes for a good file.
+  EXPECT_NE(std::system(("ulimit -f 0; exec " PROGRAM_FOLDER "/make_manager " + folder).c_str()),
+            0);
+  // What it makes is the user's alone to write, even where colleagues share a group.
+  constexpr gid_t kGames = 60;
+  if (geteuid() == 0) {
+    std::filesystem::remove_all(folder);
+    ASSERT_EQ(chown(site.folder.path().c_str(), 0, kGames), 0);
+    chmod(site.folder.path().c_str(), 02775);
+  }
+  const mode_t usual = umask(002);
   // It needs two ports in a row. These lie below the ones that the system hands out.
   std::string port;
   for (int attempt = 0; attempt < 5 && make(port = std::to_string(10000 + random() % 20000)) != 0;
@@ -391,11 +403,12 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
     REFUSAL_OF(site.lfcla("sst all"));
     platform::removeFile(site.file);
   }
+  umask(usual);
   EXPECT_EQ(Program({"make_manager", "--help"}).wait(), 1);  // makes no folder of that name
   EXPECT_EQ(Tool("localhost:" + port).manage(Ping, "Local"), kSuccess);
   const std::string made = platform::readFile(site.file);
   site.lfcla("sst Local");
-  Program again({"make_manager", site.folder.path(), "2000"});
+  Program again({"make_manager", folder, "2000"});
   EXPECT_THAT(again.readLine(), HasSubstr("The port 2000 is not used"));
   EXPECT_EQ(again.wait(), 0);
   EXPECT_EQ(platform::readFile(site.file), made);
@@ -403,6 +416,16 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   makeTable(application);
   Tool tool("localhost:" + std::to_string(std::stoi(port) + 1));
   EXPECT_EQ(tool.tree(kLocal)["affected rows"], "2001=3");
+
+  if (geteuid() != 0) return;
+  // Root's users log into its folder. Where they can't, the lines come on their standard error.
+  site.lfcla("saa Local ServiceIPLogOption \"Enable Major Events Tracing\"");
+  const std::string asNobody = "setpriv --reuid=65534 --regid=65534 --clear-groups ";
+  EXPECT_EQ(
+      std::system(("test \"$(echo SELECT id FROM t | " + asNobody +
+                   PROGRAM_FOLDER "/watched_application " + site.file + ":Local 2>&1)\" = done")
+                      .c_str()),
+      0);
 }
 
 // ---- Watching ----

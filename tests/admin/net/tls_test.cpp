@@ -151,14 +151,17 @@ TEST_F(Tls, OldVersionsAndSuitesAreUsedOnlyWhenNamed) {
     std::string agreed;
   } cases[] = {
       {{kServer, &rsa}, {kClient, {}, &root}, "5 0 TLS_AES_256_GCM_SHA384"},
-      {{kServer, &rsa}, {kClient, {}, &root, {}, aes}, "4 31 TLS_RSA_WITH_AES_128_CBC_SHA"},
-      {{kServer, &rsa, {}, {"TLS 1.0"}},
+      {{kServer, &rsa, {}, {}, aes},
+       {kClient, {}, &root, {}, aes},
+       "4 31 TLS_RSA_WITH_AES_128_CBC_SHA"},
+      {{kServer, &rsa, {}, {"TLS 1.0"}, aes},
        {kClient, {}, &root, {"SSL 3.0", "TLS 1.0"}, aes},
        "3 31 TLS_RSA_WITH_AES_128_CBC_SHA"},
       {{kServer, &rsa}, {kClient, {}, &root, {"TLS 1.0", "TLS 1.3"}}, "5 0 TLS_AES_256_GCM_SHA384"},
       {{kServer, &rsa, {}, {}, unencrypted},
        {kClient, {}, &root, {}, unencrypted},
        "4 2 SSL_RSA_WITH_NULL_SHA"},
+      {{kServer, &rsa}, {kClient, {}, &root, {}, aes}, ""},
       {{kServer, &rsa, {}, {"TLS 1.2"}}, {kClient, {}, &root, {"TLS 1.0", "TLS 1.3"}}, ""},
       {{kServer, &rsa, {}, {"TLS 1.0"}}, {kClient, {}, &root}, ""},
       {{kServer, &rsa}, {kClient, {}, &root, {"TLS 1.0"}}, ""},
@@ -258,7 +261,7 @@ TEST_F(Tls, TheDoorsTrustTheListedFilesOrElseTheMachines) {
 TEST_F(Tls, TheDoorsNarrowVersionsAndSuitesByName) {
   const Identity rsa = authority.issue({.name = "rsa", .isRsa = true});
   const char *version = "TLS 1.2", *suite = "TLS_RSA_WITH_AES_256_CBC_SHA";
-  EchoService service(listening({kServer, &rsa}));
+  EchoService service(listening({kServer, &rsa, {}, {}, {suite}}));
   CVSSL_Context* context;
   CVSSL_Context_Create(&context, nullptr);
   CVSSL_Context_SetMode(context, CVSSL_MODE_CLIENT, nullptr);
