@@ -842,13 +842,19 @@ TEST_F(DataSource, EightConnectionsReadThreeEncodingsAtOnce) {
   }
 }
 
-TEST_F(DataSource, AFolderThatIsSetUpForSomethingElseIsRefused) {
+TEST_F(DataSource, AFolderThatIsSetUpForOthersIsRefusedUntilTheyMove) {
   EXPECT_EQ(make("setup", files), "");
   EXPECT_THAT(make("setup", ""), HasSubstr("is set up for"));
   EXPECT_THAT(make("setup", "/usr"), HasSubstr("is set up for"));
   EXPECT_THAT(make("files/inside", files), HasSubstr("must lie outside"));
   EXPECT_THAT(make("other", files + "/none"), HasSubstr("no folder"));
   EXPECT_THAT(platform::listFolder(files), ElementsAre());
+
+  const std::string moved = folder.pathOf("moved");
+  writePair("t.sav", "a", "b");
+  platform::renameFile(files, moved);
+  EXPECT_EQ(make("setup", moved), "");
+  EXPECT_EQ(Session(connectString()).rows("SELECT a, b FROM t"), "1,2");
 }
 
 #ifdef RUNS_CLIENTS
