@@ -30,12 +30,17 @@ function(add_contract_library name)
   endif()
 endfunction()
 
+# The last part of the back end's file names, as in libcasebook.so.1, by which the loader refuses a
+# program that was compiled for other layouts. CONTRIBUTING.md says when it is raised.
+set(BACKEND_LAYOUT 1)
+
 # add_backend_library(NAME [SOURCES ...] [PUBLIC ...] [LINK ...])
 # libNAME.so, with its public headers in include/NAME. It exports the C++ classes and the functions
 # that these declare with default visibility. PUBLIC names the libraries whose headers they include.
 function(add_backend_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;PUBLIC;LINK")
   add_library(${name} SHARED ${arg_SOURCES})
+  set_target_properties(${name} PROPERTIES SOVERSION ${BACKEND_LAYOUT})
   target_link_libraries(${name} PUBLIC ${arg_PUBLIC} PRIVATE ${arg_LINK})
   target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions LINKER:--exclude-libs,ALL
                       LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/backend_exports.map)

@@ -1,8 +1,8 @@
 """check_exports.py LIBRARY INCLUDE_FOLDER
 
 A library of the back end exports only what the public headers name: nothing of its own inside, of
-platform/ or of the standard library. And those headers include nothing that isn't installed with
-them.
+platform/ or of the standard library. Those headers include nothing that isn't installed with them.
+And programs need the library by a name with its layout's number, as libcasebook.so.1.
 """
 import pathlib
 import re
@@ -28,6 +28,8 @@ listing = subprocess.check_output(["nm", "-DC", "--defined-only", library], text
 symbols = [line.split(" ", 2)[2] for line in listing.splitlines()]
 of_the_tools = re.compile(r"__odr_asan|__bss_start$|_edata$|_end$")
 faults = [f"exported: {s}" for s in symbols if not of_the_tools.match(s) and not is_public(s)]
+if not re.search(r"SONAME.*\.so\.\d+\]", subprocess.check_output(["readelf", "-d", library], text=True)):
+    faults.append("no number in the SONAME")
 if not symbols:
     faults.append("nothing is exported")
 for path, text in headers.items():
