@@ -22,7 +22,8 @@ class DORV_InputCaseIterator {
   int NextCase() { return Next(); }
   // Whether Seek can ever succeed.
   [[nodiscard]] virtual int IsSeekOK() = 0;
-  // Makes `row`, counted from 0, the next to be read. Returns 0 and changes nothing if it can't.
+  // Makes `row`, counted from 0, the next to be read. Returns 0 and changes nothing if it can't. A
+  // data file takes any row, and NextCase then tells whether there is one.
   virtual int Seek(std::int64_t row) = 0;
   // The row after the one that was read last.
   [[nodiscard]] virtual std::int64_t Tell() const = 0;

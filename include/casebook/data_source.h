@@ -77,7 +77,8 @@ class DORV_DataSource {
   DORV_DataSource& operator=(const DORV_DataSource&) = delete;
   virtual ~DORV_DataSource();
 
-  // Takes over all of the other's dictionary, but keeps its own parent and has no file name.
+  // Takes over all of the other's dictionary, but keeps its own parent and sort index and has no
+  // file name.
   void CopyDictionary(const DORV_DataSource& other);
 
   // The value of a number that is absent, and the ends of the open ranges.
@@ -100,8 +101,9 @@ class DORV_DataSource {
   // A change through the reference is the dictionary's, but does not make it dirty.
   [[nodiscard]] DORV_Variable& GetVariable(int index);
   [[nodiscard]] const DORV_Variable& GetVariable(int index) const;
-  // Appends a variable; `index` gets its position. A copy of one that stays in this dictionary gets
-  // an identity of its own.
+  // Appends a variable; `index` gets its position. The type is 0 for a number, or a string's width
+  // in bytes, at most 32767. A copy of one that stays in this dictionary gets an identity of its
+  // own.
   DORV_Variable& MakeVariable(const DORV_Variable& var, unsigned* index = nullptr);
   DORV_Variable& MakeVariable(int type, unsigned* index = nullptr);
   // The new variable gets the position `index`, from 0 to ColumnCount().

@@ -9,9 +9,9 @@
 
 class IndependentDataStore : public DORV_DataSource {
  public:
-  // Empty, or with a copy of the parent's dictionary.
-  explicit IndependentDataStore(const DORV_DataSource* parent = nullptr)
-      : DORV_DataSource(parent) {}
+  // Empty, or with a copy of the parent's dictionary, but without its sort index, which has texts
+  // of the parent's cases.
+  explicit IndependentDataStore(const DORV_DataSource* parent = nullptr);
   IndependentDataStore(const IndependentDataStore&) = default;
   ~IndependentDataStore() override;
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "casebook/attributes.h"
 #include "casebook/cells.h"
@@ -159,8 +160,8 @@ class DORV_Variable : public DORV_Variable_Enumerations {
 
   // An empty handle.
   DORV_Variable() noexcept = default;
-  // A variable without a name and with a new identity: a number for type 0, else a string that
-  // wide.
+  // A variable without a name and with a new identity: a number for type 0, else a string of that
+  // many bytes. One of more than 32767 is error 1209.
   explicit DORV_Variable(int type);
   // Moving copies too, so that no dictionary loses a variable by it.
   DORV_Variable(const DORV_Variable& other) noexcept : fpImpl(other.fpImpl) {}
@@ -184,7 +185,7 @@ class DORV_Variable : public DORV_Variable_Enumerations {
   [[nodiscard]] bool isString() const;
   // A new type brings its default formats; a short string stays hexadecimal if it was. What was
   // said of numbers is no longer said of strings, nor the reverse: the missing values go, and the
-  // value labels. In a dictionary, the later variables move.
+  // value labels. In a dictionary, the later variables move. More than 32767 ends the process.
   void SetType(int type);
 
   // Null without a label.
@@ -212,9 +213,12 @@ class DORV_Variable : public DORV_Variable_Enumerations {
 
   // Returns the rule (DORV_VariableImpl::Rule), whose magnitude tells how many values count.
   int GetMissingValues(OBS& v1, OBS& v2, OBS& v3) const;
-  // The values that the rule needs must be given.
-  void SetMissingValues(int rule, const OBS* v1 = nullptr, const OBS* v2 = nullptr,
-                        const OBS* v3 = nullptr);
+  // The values that the rule needs must be given. Rule 0, with null, removes them all.
+  void SetMissingValues(int rule, const OBS* v1, const OBS* v2 = nullptr, const OBS* v3 = nullptr);
+  // A missing value is given by its address.
+  template <typename Number>
+  requires std::is_arithmetic_v<Number>
+  void SetMissingValues(Number value) = delete;
   // Up to three single values, the given ones first. Only the first 8 bytes of a text count.
   void SetMissingValues(const OBS* v1, const OBS* v2 = nullptr, const OBS* v3 = nullptr);
   void SetMissingValues(const double* v1, const double* v2 = nullptr, const double* v3 = nullptr);

@@ -112,6 +112,7 @@ void dump(const Input& input, std::int64_t from, std::int64_t count) {
 void copy(const Input& input, const std::string& name, int compression) {
   SaveFile out(name.c_str(), environment("CASEDUMP_OUT_PASSWORD").c_str(), false);
   out.CopyDictionary(*input.shown);
+  out.SetSortIndexInfo(*input.shown->GetSortIndexInfo());
   warnOfCutLabels(out);
   out.SetFileSpec(name.c_str());
   out.SetCompressionLevel(compression);

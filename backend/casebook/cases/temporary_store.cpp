@@ -40,6 +40,11 @@ void failUnless(bool succeeded) {
 
 }  // namespace
 
+IndependentDataStore::IndependentDataStore(const DORV_DataSource* parent)
+    : DORV_DataSource(parent) {
+  if (parent) WholeDictionary::dropSortIndex(*this);
+}
+
 IndependentDataStore::~IndependentDataStore() = default;
 
 void IndependentDataStore::AddCase(const DORV_Case& row) try {
@@ -72,7 +77,7 @@ class TempFileDataStore::StoredRows {
   void add(const OBS* row, unsigned cells) {
     checkOpen();
     if (count_ == 0) cellsPerRow_ = cells;
-    if (cells != cellsPerRow_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+    REQUIRE(cells == cellsPerRow_);
     write([&] {
       index_.Add(count_, file_.Tell());
       WriteCompressed(file_, row, cellsPerRow_);
@@ -102,13 +107,13 @@ class TempFileDataStore::StoredRows {
 
   void checkOpen() const {
     checkWhole();
-    if (closed_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+    if (closed_) refuse(kNotAllowedNow, kStoreIsClosed, {});
   }
 
   // A pass fills the store from its parent. A second one beside it would repeat the cases.
   void beginPass() {
     checkOpen();
-    if (std::exchange(inPass_, true)) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+    if (std::exchange(inPass_, true)) refuse(kNotAllowedNow, kStoreIsBeingFilled, {});
   }
 
   // In a handler: rows are missing, and everybody who comes later is to hear why.
@@ -276,6 +281,8 @@ void TempFileDataStore::AddRow(const OBS* row) {
     WholeDictionary::fixCases(*this);
   else
     WholeDictionary::checkEachCase(*this);
+  if (rows_->count() > 0 && rows_->cellsPerRow() != GetObsAreaSize())
+    WholeDictionary::refuseCasesOf(*this, ColumnCount() - 1);
   rows_->add(row, GetObsAreaSize());
 }
 

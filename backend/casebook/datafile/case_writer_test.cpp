@@ -187,6 +187,9 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   {
     const Cases cases(file->MakeIterator(nullptr));
     EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
+    EXPECT_THAT([&] { addNumbers(*file, {3}); },
+                testing::Throws<ErrorText>(testing::Field(
+                    &ErrorText::_text, testing::ContainsRegex("survey.sav.*is being read"))));
   }
   addVariable(*file, "more");
   EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);

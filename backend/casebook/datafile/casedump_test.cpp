@@ -41,7 +41,7 @@ TEST_F(Casedump, PrintsAFileAsJsonLines) {
   }
   EXPECT_EQ(
       run("--from 1 survey.sav"),
-      R"({"product":"test","label":"","encoding":"windows-1252","compression":2,"reversed":false,"encrypted":false,"cases":5,"weight":"age","documents":[],"attributes":{}}
+      R"({"product":"test","label":null,"encoding":"windows-1252","compression":2,"reversed":false,"encrypted":false,"cases":5,"weight":"age","documents":[],"attributes":{}}
 {"name":"age","width":0,"label":null,"print":[5,8,2],"write":[5,8,2],"level":0,"columns":8,"alignment":1,"role":0,"rule":-2,"missing":[97,99],"labels":[[99,"say \"no\"\n"]],"attributes":{}}
 {"name":"town","width":12,"label":null,"print":[1,12,0],"write":[1,12,0],"level":1,"columns":4,"alignment":0,"role":0,"rule":0,"missing":[],"labels":[],"attributes":{}}
 [0.1,"Sète"]

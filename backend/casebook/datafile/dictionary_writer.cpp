@@ -103,6 +103,7 @@ bool cutsLabels(const DORV_DataSource& source) {
 std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& header) {
   DataFreeDataSource copy;
   copy.CopyDictionary(source);
+  copy.SetSortIndexInfo(*source.GetSortIndexInfo());
   // A name got its upper case in the encoding that was active then. Short names are made of that.
   for (int index = 0; index < static_cast<int>(copy.ColumnCount()); ++index) {
     DORV_Variable& variable = copy.GetVariable(index);

@@ -87,6 +87,7 @@ void SaveSystemFile(const char* name, const DORV_DataSource& source, int compres
     WholeDictionary::checkTexts(source);  // The copy doesn't know whether its encoding was chosen.
     SystemFileDataSource file;
     file.CopyDictionary(source);
+    file.SetSortIndexInfo(*source.GetSortIndexInfo());  // These are the same cases.
     file.SetCompression(compress != 0);
     file.SetFileSpec(name);
     file.CommitDictionary();

@@ -82,7 +82,8 @@ void ReadHeader(Cursor& in, SystemFileHeader& header, DORV_DataSource& source) {
   header.caseCount = std::max<std::int64_t>(in.number(), kUnknownCount);
   cases.bias = in.number<double>();
   if (const double time = timestampOf(in.take(kTimeBytes))) source.SetTimestamp(time);
-  source.SetLabel(std::string(withoutTrailingBlanks(in.take(kFileLabelBytes))).c_str());
+  const std::string label(withoutTrailingBlanks(in.take(kFileLabelBytes)));
+  source.SetLabel(label.empty() ? nullptr : label.c_str());
   in.take(kPaddingBytes);
   expect(cases.compression >= SystemFileDataSource::kUncompressed &&
              cases.compression <= SystemFileDataSource::kZlibBlocks,

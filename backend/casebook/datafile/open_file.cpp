@@ -106,7 +106,7 @@ void OpenFile::openAgain(const char* mode) {
   if (!known || identity_ == known) return;
   drop();
   identity_ = known;
-  ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+  refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
 }
 
 void OpenFile::continueInCopy(bool insist) {
@@ -129,7 +129,7 @@ void OpenFile::close() {
   // The copy would undo what another program has written meanwhile.
   if (original_ && !isUnfinished_ &&
       isOther(platform::FileStatus::of(fileOf(*original_).Descriptor()).version()))
-    refuse(kNotAllowedNow, kChangedUnderReader, {name.GetGeneric()});
+    refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
   expectWritten(stream_->Close() &&
                 (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_)));
   identity_ = identity();

@@ -38,10 +38,6 @@ FileNames& OpenSystemFiles() {
   return list;
 }
 
-void refuseUnless(bool allowed) {
-  if (!allowed) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
-}
-
 }  // namespace
 
 struct SystemFileDataSource::SystemFileImpl {
@@ -73,10 +69,12 @@ struct SystemFileDataSource::SystemFileImpl {
     file.abandon();
   }
 
-  // Our lock doesn't stop other programs from writing into the file, as cp does.
-  void requireUnchanged() const {
-    if (file.hasChanged()) refuse(kNotAllowedNow, kChangedUnderReader, {file.name.GetGeneric()});
+  void refuseUnless(bool allowed, DataFileMessage reason) const {
+    if (!allowed) refuse(kNotAllowedNow, reason, {file.name.GetGeneric()});
   }
+
+  // Our lock doesn't stop other programs from writing into the file, as cp does.
+  void requireUnchanged() const { refuseUnless(!file.hasChanged(), kChangedSince); }
 
   // A source that has a file writes no other, whatever name it has been given since.
   void requireOwnName(const DORV_DataSource& source) const {
@@ -105,8 +103,8 @@ struct SystemFileDataSource::SystemFileImpl {
 
   void StartAppend() {
     const CaseLayout& cases = header.cases;
-    refuseUnless(!cases.reversed &&
-                 (cases.compression == kUncompressed || cases.bias == kCodeBias));
+    refuseUnless(!cases.reversed && (cases.compression == kUncompressed || cases.bias == kCodeBias),
+                 kOtherCoding);
     file.openAgain("r+b");
     try {
       named([&] {
@@ -200,7 +198,7 @@ struct SystemFileDataSource::SystemFileImpl {
   void saveDictionary(const DORV_DataSource& source) {
     std::optional<NewDictionary> changed = changedDictionary(source, announcedCases);
     if (!changed) return;
-    refuseUnless(openIterators == 0);
+    refuseUnless(openIterators == 0, kIsBeingRead);
     file.openAgain("r+b");
     try {
       named([&] {
@@ -406,9 +404,11 @@ bool SystemFileDataSource::HasChanged() const { return my_->file.hasChanged(); }
 
 void SystemFileDataSource::CommitDictionary() {
   my_->repeatFailure();
-  refuseUnless(my_->isNew);
+  my_->refuseUnless(my_->isNew, kHasDictionary);
   // A reader would take it for part of a string, and the cases would shift.
-  forEachVariable(*this, [](const DORV_Variable& each) { refuseUnless(each.GetType() >= 0); });
+  forEachVariable(*this, [](const DORV_Variable& each) {
+    if (each.GetType() < 0) refuse(kNotAllowedNow, kNoSuchWidth, {std::to_string(each.GetType())});
+  });
   WholeDictionary::checkTexts(*this);
   SystemFileHeader& header = my_->header;
   header.encoding = WholeDictionary::encodingInUse(*this);
@@ -445,14 +445,15 @@ void SystemFileDataSource::CommitDictionary() {
 void SystemFileDataSource::AddRow(const OBS* row) try {
   if (!my_->writer) {
     my_->repeatFailure();
-    refuseUnless(my_->openIterators == 0);
+    my_->refuseUnless(my_->openIterators == 0, kIsBeingRead);
     my_->requireOwnName(*this);
     if (my_->isNew) CommitDictionary();
   }
   // Cases without cells would leave no trace in the file.
   const std::size_t cells = my_->header.cases.areaCells;
-  refuseUnless(cells > 0 && GetObsAreaSize() == cells);
+  my_->refuseUnless(cells > 0, kHasNoVariables);
   WholeDictionary::checkEachCase(*this);
+  if (GetObsAreaSize() != cells) WholeDictionary::refuseCasesOf(*this, my_->saved.variables.size());
   if (!my_->writer) {
     my_->requireOwnEncoding(*this);
     my_->StartAppend();
@@ -485,7 +486,7 @@ void SystemFileDataSource::RowCount(std::int64_t count) { my_->header.caseCount 
 
 void SystemFileDataSource::SetCompression(bool compress) { SetCompressionLevel(compress); }
 void SystemFileDataSource::SetCompressionLevel(int level) {
-  refuseUnless(!my_->writer);
+  my_->refuseUnless(!my_->writer, kIsBeingWritten);
   const bool zlib = level == kZlibBlocks && !IsEncrypted();
   my_->compression = zlib ? kZlibBlocks : level != 0 ? kByteCodes : kUncompressed;
 }
@@ -493,20 +494,20 @@ bool SystemFileDataSource::GetCompression() const { return my_->compression != k
 int SystemFileDataSource::GetCompressionLevel() const { return my_->compression; }
 
 void SystemFileDataSource::SetPassword(const ExtNameStr& password) {
-  refuseUnless(my_->isNew);  // the cases stay as they are enciphered
+  my_->refuseUnless(my_->isNew, kHasDictionary);  // the cases stay as they are enciphered
   my_->file.password = password;
   if (IsEncrypted()) my_->compression = std::min<int>(my_->compression, kByteCodes);
 }
 const ExtNameStr& SystemFileDataSource::GetPassword() const { return my_->file.password; }
 void SystemFileDataSource::SetPasswordMangled(bool mangled) {
-  refuseUnless(my_->isNew);
+  my_->refuseUnless(my_->isNew, kHasDictionary);
   my_->file.passwordIsMangled = mangled;
 }
 bool SystemFileDataSource::GetPasswordMangled() const { return my_->file.passwordIsMangled; }
 bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empty(); }
 
 void SystemFileDataSource::CharacterEncoding(const std::string& name) {
-  refuseUnless(!my_->writer);
+  my_->refuseUnless(!my_->writer, kIsBeingWritten);
   my_->header.encoding = name;
   WholeDictionary::setEncoding(*this, name, /*isChosen=*/true);
 }
@@ -520,7 +521,7 @@ bool SystemFileDataSource::IsCompatibleEncoding() const {
 }
 
 void SystemFileDataSource::EyeCatcher(std::string text) {
-  refuseUnless(!my_->writer);
+  my_->refuseUnless(!my_->writer, kIsBeingWritten);
   my_->header.eyeCatcher = std::move(text);
 }
 std::string SystemFileDataSource::EyeCatcher() const { return my_->header.eyeCatcher; }

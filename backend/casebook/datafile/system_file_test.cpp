@@ -443,6 +443,40 @@ TEST_F(SystemFile, ASortIndexFindsItsCasesInAnyEncodingOrIsNotThere) {
     EXPECT_EQ(index.FindRecordFromKeyValues(index.BuildKeyValuesFromCase(cases.get())), row);
 }
 
+TEST_F(SystemFile, ANewSetOfCasesHasNoTextsOfTheOldOnesSortIndex) {
+  {
+    const auto file = newFile(path, {0});
+    addVariable(*file, "name", 8);
+    SortIndexInfo index;
+    index.SetIndexKeys({{0, 0, 8}});
+    index.SetIndex({{"Adelaide", 1}});
+    file->SetSortIndexInfo(index);
+    DORV_Case row(*file);
+    row.SetColumnValue(0, "Adelaide");
+    file->AddCase(row);
+  }
+  const auto survey = open();
+  const std::string copy = folder.pathOf("copy.sav");
+  const auto timesInCopy = [&] {
+    const std::string bytes = platform::readFile(copy);
+    const std::size_t first = bytes.find("Adelaide");
+    return first == bytes.npos ? 0 : bytes.find("Adelaide", first + 1) == bytes.npos ? 1 : 2;
+  };
+  SaveSystemFile(copy.c_str(), *survey, 1);
+  EXPECT_EQ(timesInCopy(), 2) << "the same cases keep it";
+
+  TempFileDataStore anonymous(survey.get());
+  anonymous.AddCase(DORV_Case(anonymous));
+  anonymous.Close();
+  SaveSystemFile(copy.c_str(), anonymous, 1);
+  EXPECT_EQ(timesInCopy(), 0);
+  SaveFile part(copy.c_str(), nullptr, false);
+  part.CopyDictionary(*survey);
+  part.AddCase(DORV_Case(part));
+  part.Close();
+  EXPECT_EQ(timesInCopy(), 0);
+}
+
 TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
   writeSurvey(path, {0}, 20);
   const std::string copy = folder.pathOf("copy.sav");

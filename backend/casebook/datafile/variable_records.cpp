@@ -86,7 +86,7 @@ void buildWideMissing(Building& record) {
     record.contents += static_cast<char>(count);
     putNumber(record.contents, kCellWidth);
     record.contents.append(bytesOf(values), count * sizeof(OBS));
-    variable.SetMissingValues(int{DORV_VariableImpl::kNoValues});
+    variable.SetMissingValues(DORV_VariableImpl::kNoValues, nullptr);
   });
 }
 

@@ -71,10 +71,8 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentsCases = pData->parentsCases;
   copy->changes = pData->changes;  // A file knows by these whether it has the dictionary.
   copy->noteChange();
-  if (hasCases) {  // whose rows the other's index doesn't know
-    copy->sortIndex = pData->sortIndex;
-    copy->indexValid = pData->indexValid;
-  }
+  copy->sortIndex = pData->sortIndex;  // The other's is of its own cases, whose texts it has.
+  copy->indexValid = pData->indexValid;
   copy->isEncodingChosen = pData->isEncodingChosen;
   if (copy->isEncodingChosen) copy->encoding = pData->encoding;
   copy->belongTo(*this, pData->self);

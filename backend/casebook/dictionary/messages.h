@@ -11,6 +11,9 @@ enum DictionaryMessage : long {
   kStoreNotRead = 1003,
   kInvalidContent = 1204,
   kNotAllowedNow = 1209,
+  kNoSuchWidth = 1288,
+  kStoreIsClosed = 1289,
+  kStoreIsBeingFilled = 1290,
   kUnknownCodePage = 1291,
   kDamagedTrends = 1292,
   kCasesOfOtherVariables = 1293,
@@ -27,7 +30,7 @@ enum DictionaryMessage : long {
   kVariablesRenamed = 1722,
 };
 
-// Raises an error with another message's text, as its own speaks of a file.
+// Raises an error with another message's text.
 [[noreturn]] inline void refuse(long number, long message, MessageArguments arguments) {
   const DorvServerErrorText text(kCasebookCatalogue, message);
   throw ErrorText(text.Format(arguments), ErrorText::kError, number);

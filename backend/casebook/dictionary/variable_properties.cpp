@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/name_rules.h"
 #include "backend/casebook/dictionary/packed_format.h"
 #include "backend/casebook/dictionary/position_index.h"
@@ -57,7 +58,7 @@ class LabelPool {
 }  // namespace
 
 DORV_VariableImpl::DORV_VariableImpl(int type) {
-  REQUIRE(type <= MAX_STRING_TYPE);
+  if (type > MAX_STRING_TYPE) refuse(kNotAllowedNow, kNoSuchWidth, {std::to_string(type)});
   my_.type = static_cast<short>(type);
   my_.printFormat = my_.writeFormat = defaultFormat(type);
   my_.displayWidth = type > 0 ? my_.type : kNumberDisplayWidth;

@@ -44,7 +44,7 @@ TEST(Variable, HasDefaultsThatFollowItsType) {
   text.SetType(127);
   EXPECT_EQ(formatOf(text), (Format{1, 127, 0}));
   EXPECT_DEATH(text.SetType(32768), "0 <= type && type <= MAX_STRING_TYPE");
-  EXPECT_DEATH(DORV_Variable(70'000), "type <= MAX_STRING_TYPE");
+  EXPECT_THROW(DORV_Variable(70'000), ErrorText);
 }
 
 TEST(Variable, TheTablesOfFormatsKnowAllOfThem) {

@@ -51,9 +51,9 @@ void WholeDictionary::checkCases(const DORV_DataSource& source) {
 
 void WholeDictionary::refuseCasesOf(const DORV_DataSource& source, unsigned place) {
   const VariableTable& table = source.pData->fDictionary;
-  if (std::cmp_greater_equal(place, table.size()))
-    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
-  refuse(kNotAllowedNow, kCasesOfOtherVariables, {table[place].GetName()});
+  const int last = table.size() - 1;
+  refuse(kNotAllowedNow, kCasesOfOtherVariables,
+         {last < 0 ? "" : table[std::min<int>(place, last)].GetName()});
 }
 
 std::vector<OBS> WholeDictionary::appendedCells(const DORV_DataSource& source, unsigned known) {
