@@ -99,7 +99,7 @@ void store(const SqlStmtNode& node, SqlRow& row, int slot, const SqlColNode& col
   Value stored = inColumnType(column, value, arena);
   if (toScale && type == SQL_NUMERIC && column.type.scale >= 0 &&
       node.hstmt->connection.properties.convertNumericValues)
-    stored = convertNumericText(stored, column.type.scale, arena);
+    stored = convertNumericText(stored, column.type.scale, arena, Rounding::TowardZero);
   row.set(slot, stored);
 }
 

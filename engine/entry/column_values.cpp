@@ -4,6 +4,7 @@
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/entry/statement_driver.h"
+#include "engine/exec/keys.h"
 #include "engine/provider/capabilities.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
@@ -38,8 +39,8 @@ bool isCast(const SqlStmtNode& query, int item) {
   return call && sameName(call->name, "CAST");
 }
 
-// A NUMERIC is cut to its scale. A DECIMAL is only padded, unless it has a digit more than clients
-// make room for: they expect no point where the scale is 0.
+// A NUMERIC has those of its scale. A DECIMAL is only padded, unless it has a digit more than
+// clients make room for: they expect no point where the scale is 0.
 int placesShown(std::string_view number, const SqlTypeInfo& type) {
   if (type.code != SQL_DECIMAL) return type.scale;
   const DecimalDigits digits(number);
@@ -140,7 +141,8 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
     requireWithinSize(*value, described);
   if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
       connection.properties.convertNumericValues) {
-    replace(convertNumericText(*value, placesShown(value->text(), described.type), rowMemory_));
+    replace(convertNumericText(*value, placesShown(value->text(), described.type), rowMemory_,
+                               roundingOfResults(connection)));
   }
   const int size = fixedSize(value->type);
   return {reported(value->type), value->data(), size ? size : value->length};

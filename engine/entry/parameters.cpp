@@ -29,22 +29,6 @@ bool movesDate(const SqlValNode& marker) {
          (isDateTime(marker.param.type) && marker.parent == above->right);
 }
 
-bool hasPlaces(const SqlValExp* exp) {
-  return exp->value && !exp->holds(SqlValType::kParam) && !exp->holds(SqlValType::kNull) &&
-         !isInteger(exp->resultType.code) &&
-         !(isDecimal(exp->resultType.code) && exp->resultType.scale <= 0);
-}
-
-// Whether a marker is part of a quotient of whole numbers, on either side.
-bool isDivided(const SqlValNode& marker) {
-  for (SqlNode* node = marker.parent; node && !nodeCast<SqlStmtNode>(node); node = node->parent) {
-    SqlValExp* const above = nodeCast<SqlValExp>(node);
-    if (above && above->type == SqlExpType::kDiv)
-      return std::ranges::none_of(nodesOf<SqlValExp>(above, Reach::kOwnStatement), hasPlaces);
-  }
-  return false;
-}
-
 // Whether a NULL for the marker makes a NULL of all that has its type. It then suits a plan for any
 // other value.
 bool nullsAllItTypes(const SqlValNode& marker) {
@@ -108,7 +92,6 @@ void Parameters::collect(SqlStmtNode* root) {
     for (const SqlValNode* place : marker.places) {
       marker.isFree |= place->param.isFree;
       marker.movesDate |= movesDate(*place);
-      marker.isDivided |= isDivided(*place);
     }
   }
   reset();
@@ -157,7 +140,7 @@ SqlParam Parameters::describeToClient(int number) const {
   const Marker& marker = markers_[number - 1];
   if (!described.compared && !marker.isFree) return described;
   // It has no type yet.
-  if (marker.isFree) described.kind = marker.isDivided ? SqlParam::kDivided : 0;
+  if (marker.isFree) described.kind = 0;
   // What moves a date is a number of days, which only a text can bring as well as another date.
   if (marker.movesDate) described.type = SQL_VARCHAR;
   return withRoomForAnyValue(described);

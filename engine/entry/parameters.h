@@ -48,7 +48,7 @@ class Parameters {
     void unset();
     std::vector<SqlValNode*> places;  // several, as :1 may have, or none
     SqlParam described;
-    bool isFree = false, movesDate = false, isDivided = false;
+    bool isFree = false, movesDate = false;
     XoType givenType = XO_TYPE_NONE;
     Value given;
     // Of a free marker that isn't NULL: the literal, and the number that it is or, as a text, says.

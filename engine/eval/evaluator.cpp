@@ -10,6 +10,7 @@
 #include "engine/tree/print.h"
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
+#include "engine/types/decimal.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -228,8 +229,10 @@ Value Evaluator::compute(const SqlValExp& expression, const SqlRow* row) {
       value = expression.value->type == SqlValType::kNull ? Value::null(ownType(expression))
                                                           : readLeaf(*expression.value, row);
       break;
-    case SqlExpType::kScalar: value = Call::run(*this, *expression.call, row); break;
-    case SqlExpType::kCase: value = choose(expression, row); break;
+    case SqlExpType::kScalar:
+      value = withOwnPlaces(expression, Call::run(*this, *expression.call, row));
+      break;
+    case SqlExpType::kCase: value = withOwnPlaces(expression, choose(expression, row)); break;
     default: value = computeChain(expression, row);
   }
   return expression.negated ? negate(value, scratch_) : value;
@@ -262,8 +265,6 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);
 
-  const DamConn& connection = statement_.connection;
-  const bool rounds = type == SQL_NUMERIC && connection.hasOption(kRoundNumericResults);
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
     // A constant beside a column is converted once, and not for every row.
@@ -275,10 +276,22 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   prepare(*operation.left, left);
   prepare(*operation.right, right);
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
-                                       rounds ? operation.operandScale : -1);
-  if (isFloating(type) && result.floating() == 0 && connection.hasOption(kConvertNegativeZero))
+                                       rounds(operation, type) ? operation.operandScale : kNotSet);
+  if (isFloating(type) && result.floating() == 0 &&
+      statement_.connection.hasOption(kConvertNegativeZero))
     return Value::ofDouble(0, type);  // -0 equals 0, and so becomes it
   return result;
+}
+
+bool Evaluator::rounds(const SqlValExp& expression, XoType type) const {
+  return type == SQL_NUMERIC && expression.operandScale >= 0 &&
+         statement_.connection.hasOption(kRoundNumericResults);
+}
+
+Value Evaluator::withOwnPlaces(const SqlValExp& expression, const Value& value) {
+  return value.isLiteral() && rounds(expression, value.type)
+             ? withPlaces(value, expression.operandScale, scratch_)
+             : value;
 }
 
 Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {

@@ -172,6 +172,9 @@ class Evaluator {
   Value compute(const SqlValExp& expression, const SqlRow* row);
   Value computeChain(const SqlValExp& expression, const SqlRow* row);
   Value combine(const SqlValExp& operation, Value left, Value right);
+  // Whether a result of that type is rounded to the places of the expression's own.
+  bool rounds(const SqlValExp& expression, XoType type) const;
+  Value withOwnPlaces(const SqlValExp& expression, const Value& value);
   Value choose(const SqlValExp& expression, const SqlRow* row);
   // What CASE, DECODE or IFNULL gives for a row: the `value` of `chosen`, in the type of the whole.
   // A text among numbers must be one: '-' isn't 0, nor '0.99' among integers.

@@ -85,6 +85,7 @@ bool encodeAlike(XoType a, XoType b) {
 
 KeyPart asShown(const DamConn& connection, KeyPart part, int scale) {
   if (part.type == SQL_NUMERIC && connection.properties.convertNumericValues) part.places = scale;
+  part.rounding = roundingOfResults(connection);
   return part;
 }
 
@@ -96,7 +97,7 @@ void KeyEncoder::appendAny(size_t number, const Value& value) {
   if (part.places >= 0 && value.isLiteral() && isDecimal(value.type) &&
       DecimalDigits(value.text()).places() > part.places) [[unlikely]] {
     const Arena::Scope scope(scratch_);
-    return append(number, convertNumericText(value, part.places, scratch_));
+    return append(number, withPlaces(value, part.places, scratch_, part.rounding));
   }
   if (!asBytes_) return writer_.appendField(key_, number, value);
   const size_t start = key_.size();

@@ -12,6 +12,7 @@
 
 #include "engine/cache/record.h"
 #include "engine/exec/row_stream.h"
+#include "engine/types/decimal.h"
 #include "platform/bytes.h"
 
 namespace engine {
@@ -22,9 +23,16 @@ struct KeyPart {
   unsigned flags = 0;  // how texts compare
   bool descending = false;
   int places = -1;  // of a decimal: only so many digits behind the point count
+  Rounding rounding = Rounding::HalfAwayFromZero;  // to those places
 };
 
-// A NUMERIC is shown cut to its scale, and two rows that look alike must not count as different.
+// What fits a computed decimal into the places of its result column, as the provider has chosen.
+inline Rounding roundingOfResults(const DamConn& connection) {
+  return connection.hasOption(kRoundNumericResults) ? Rounding::HalfAwayFromZero
+                                                    : Rounding::TowardZero;
+}
+
+// A NUMERIC is shown with its scale, and two rows that look alike must not count as different.
 KeyPart asShown(const DamConn& connection, KeyPart part, int scale);
 
 class KeyEncoder {

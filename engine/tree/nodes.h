@@ -142,7 +142,6 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
 // What a parameter marker is described with. Its type is SqlParam::type.
 struct SqlParam {
   static constexpr int32_t kAnyValue = -1;  // for a column that takes any, as it is given
-  static constexpr int32_t kDivided = -2;   // free, and 10.0 gives another quotient than 10
 
   int32_t number = kNotSet;  // from 0
   XoType type = XO_TYPE_NONE;
@@ -159,6 +158,7 @@ struct SqlParam {
   bool isFree = false;
   // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
+  bool inQuotient = false;        // where 20 counts as 20.0
   bool digitsCount = false;       // the plan also depends on how many places the literal has
   bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
   bool takesNoDigits = false;     // as a text, which refuseTextOfNumber is for
@@ -230,7 +230,9 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   // From validation.
   SqlTypeInfo resultType;             // with a set function, the type of its result
   XoType operandType = XO_TYPE_NONE;  // the type before any set function is applied
-  int32_t operandScale = 0;           // and its scale, to which a NUMERIC is rounded
+  // And its scale, to which a NUMERIC is rounded. Not set where more is computed from it, as of
+  // rate / 12 in debt * (rate / 12): digits are dropped once.
+  int32_t operandScale = 0;
   // On the select items of a UNION's first member: the type that holds every member's values.
   SqlTypeInfo* unionType = nullptr;
   EvalClass evalClass = EvalClass::kUnknown;

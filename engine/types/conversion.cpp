@@ -182,7 +182,7 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
         isTooLong ? Decimal::parse(number).toValue(type, arena) : copyText(number, type, arena);
     return textToDecimal(digits.text(), type, arena, result);
   }
-  number = withoutError(Value::ofText(number), 0, arena).text();
+  number = withPlaces(Value::ofText(number), platform::kPlacesBeforeCut, arena).text();
   // An exponent moves the point.
   if (number.find_first_of("eE") == number.npos) return wholePart(number, type, result);
   const std::optional<int64_t> whole = Decimal::parse(number).toInteger();

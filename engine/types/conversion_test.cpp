@@ -140,7 +140,7 @@ TEST(Conversion, StoresATextThatIsOneWholeNumber) {
       {"19.989999999999998436805981327779591083526611328125", SQL_DECIMAL, Done,
        "19.989999999999998436805981327779591084"},
       {"1.5", SQL_INTEGER, Done, "1"},
-      {"-6.9999991", SQL_INTEGER, Done, "-7"},
+      {"-6.9999996", SQL_INTEGER, Done, "-7"},
       {"5 kg", SQL_INTEGER, NotANumber},
       {"", SQL_DOUBLE, NotANumber},
       {"-", SQL_NUMERIC, NotANumber},

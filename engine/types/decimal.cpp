@@ -13,7 +13,6 @@
 #include "engine/base/settings.h"
 #include "engine/base/trace.h"
 #include "engine/types/conversion.h"
-#include "platform/computed_numbers.h"
 #include "platform/digits.h"
 #include "platform/text.h"
 
@@ -203,21 +202,22 @@ bool validateNumeric(std::string_view text) {
   return false;
 }
 
-Value withoutError(const Value& number, int scale, Arena& arena) {
-  const int places = platform::placesBeforeCut(scale);
-  if (scale < 0 || DecimalDigits(number.text()).places() <= places) return number;
-  const Decimal exact = Decimal::parse(number.text()).rounded(places + 1, Rounding::TowardZero);
-  return exact.rounded(places, exact.sign() < 0 ? Rounding::Down : Rounding::Up)
-      .toValue(number.type, arena);
+Value withPlaces(const Value& number, int scale, Arena& arena, Rounding rounding) {
+  if (DecimalDigits(number.text()).places() <= scale) return number;
+  Decimal decimal = Decimal::parse(number.text());
+  // For a difference of doubles keeps the error of its larger operands: 100 - 99.01 gives
+  // 0.989999999999995.
+  constexpr int kPlacesOfError = 4;
+  if (rounding == Rounding::TowardZero) decimal = decimal.rounded(scale + kPlacesOfError);
+  return decimal.rounded(scale, rounding).toValue(number.type, arena);
 }
 
-Value convertNumericText(Value value, int scale, Arena& arena) {
+Value convertNumericText(const Value& value, int scale, Arena& arena, Rounding rounding) {
   if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
-  if (value.text().find_first_of("eE") != std::string_view::npos) {
-    value = Decimal::parse(value.text()).toValue(value.type, arena);
-  }
-  value = withoutError(value, scale, arena);
-  const std::string_view text = platform::trim(value.text());
+  const bool hasExponent = value.text().find_first_of("eE") != std::string_view::npos;
+  const Value plain = hasExponent ? Decimal::parse(value.text()).toValue(value.type, arena) : value;
+  const Value number = withPlaces(plain, scale, arena, rounding);
+  const std::string_view text = platform::trim(number.text());
   const char points[] = {'.', settings().decimalPoint, 0};
   const size_t point = std::min(text.find_last_of(points), text.size());
   const std::string_view fraction = text.substr(std::min(point + 1, text.size()), scale);
@@ -227,10 +227,8 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
 
   // Three more for a point, a zero and the terminator.
   char* const start = arena.allocateArray<char>(point + places + 3);
-  // What is cut down to zero has no sign.
-  const bool losesSign =
-      text.starts_with('-') && text.find_first_of("123456789") > point + fraction.size();
-  char* end = std::copy(text.begin() + losesSign, text.begin() + point, start);
+  const bool isNegativeZero = text.starts_with('-') && text.find_first_of("123456789") == text.npos;
+  char* end = std::copy(text.begin() + isNegativeZero, text.begin() + point, start);
   if (places > 0) {
     *end++ = '.';
     end = std::fill_n(std::copy(fraction.begin(), fraction.end(), end), places - fraction.size(),

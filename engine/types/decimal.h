@@ -79,12 +79,13 @@ inline bool fitsDecimal(std::string_view text, int precision, int scale) {
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 
-// Rounded to some places more than a cut to `scale` leaves. For a difference of doubles keeps the
-// error of its larger operands: 100 - 99.01 gives 0.989999999999995.
-Value withoutError(const Value& number, int scale, Arena& arena);
+// The decimal with at most `scale` places. To cut it is `TowardZero`.
+Value withPlaces(const Value& number, int scale, Arena& arena,
+                 Rounding rounding = Rounding::HalfAwayFromZero);
 
-// Cuts a decimal text to `scale` places, or pads it with zeros up to 38 digits.
-Value convertNumericText(Value value, int scale, Arena& arena);
+// The same, but one that has fewer places is padded with zeros, up to 38 digits.
+Value convertNumericText(const Value& value, int scale, Arena& arena,
+                         Rounding rounding = Rounding::HalfAwayFromZero);
 
 // A decimal without blanks around it, zeros before it and an exponent, of which a provider needn't
 // know. One whose zeros have no room keeps its exponent.

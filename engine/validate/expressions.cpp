@@ -197,9 +197,15 @@ class ExpressionValidator {
     SqlValExp& first = *chain.front()->left;
     // SET day = ? + ? can't join '2024-02-01' and '3', which would make the 13th.
     const bool movesDate = first.holds(SqlValType::kParam) && isDateTime(first.value->param.type);
+    // Of a * b / c + d, the first three are parts of the quotient.
+    const bool wasInQuotient = inQuotient_;
+    auto quotients = std::ranges::count(chain, SqlExpType::kDiv, &SqlValExp::type);
+    inQuotient_ |= quotients > 0;
     expression(first, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
+      quotients -= link->type == SqlExpType::kDiv;
+      inQuotient_ = wasInQuotient || quotients > 0;
       const bool joinsTexts = !movesDate && link->type == SqlExpType::kAdd &&
                               isText(link->left->resultType.code) &&
                               isText(link->right->resultType.code);
@@ -260,6 +266,7 @@ class ExpressionValidator {
       subquery(*node.query, within);
     } else if (node.type == SqlValType::kParam) {
       rules_.marker.raise();
+      node.param.inQuotient = inQuotient_;
       if (within == Within::kArithmetic || within == Within::kCallOrCase)
         freeMarker(v_, node.param);
       if (node.param.type == XO_TYPE_NONE) {
@@ -449,6 +456,7 @@ class ExpressionValidator {
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
   bool inCase_ = false;
+  bool inQuotient_ = false;
   // As they were given. PHP sends a text as its marker is described: a date would lose its form.
   bool keepsTexts_ = place_ == Place::kSetValue || place_ == Place::kValues;
 };

@@ -1,6 +1,7 @@
 // The types of parameter markers. A column that a marker is compared with, or stored in, describes
 // it. No other marker has a type before it has a value: such a free marker counts as the literal of
-// its value, so the statement is planned again for the values' types (entry/parameters.h).
+// its value, so the statement is planned again for the values' types (entry/parameters.h). Only in
+// a quotient every number has places, since clients differ in whether they send 20 or 20.0.
 //
 //   a = ?, a + 1 = ?    the marker has the type of the other side
 //   a * ? = ?           both are free: a * 2 and a * 2.5 are compared in different types
@@ -81,6 +82,7 @@ bool mayGiveSum(const SqlValExp* exp) {
 }
 
 void planAs(SqlParam& marker, XoType code, int scale) {
+  if (marker.inQuotient && isNumber(code)) code = SQL_DOUBLE;
   describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
   marker.typedByValue = true;
 }

@@ -16,6 +16,7 @@ namespace {
 constexpr int kMaxDigits = Decimal::kMaxDigits;
 constexpr int kSignAndPoint = 2;
 constexpr int kDoublePrecision = 15;
+constexpr int kLeastPlacesOfQuotient = 6;
 // A bare NULL is described as a CHAR of this length.
 constexpr int kNullLength = 32;
 
@@ -181,17 +182,15 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   type.nullable = left.nullable || right.nullable;
   if (isText(code)) return withCount(type, countOf(left) + countOf(right));
   if (!isDecimal(code)) return type;
-  // With 5 digits before the point and 2 behind it on both sides, a sum needs 6 and 2, a product 10
-  // and 4, and a quotient 7 and 2, since dividing by 0.01 adds two digits.
+  // With 5 digits before the point and 2 behind it on both sides, a sum needs 6 and 2, and a
+  // product 10 and 4. A quotient may have any number before the point, and 0.01 / 99999.99 is
+  // 0.0000001.
   const Digits a = digitsOf(*exp.left), b = digitsOf(*exp.right);
   if (exp.type == SqlExpType::kMul) return withDigits(type, {a.whole + b.whole, a.scale + b.scale});
-  const int scale = std::max(a.scale, b.scale);
   if (exp.type != SqlExpType::kDiv)
-    return withDigits(type, {std::max(a.whole, b.whole) + 1, scale});
-  // A quotient that isn't rounded has any number of digits. So hits / (sample / people) divides by
-  // whatever the sample's share is. Types of all digits tell such values from the others.
-  const bool isOpen = code == SQL_DECIMAL || scale == 0 || b.whole + b.scale >= kMaxDigits;
-  return withDigits(type, {isOpen ? kMaxDigits : a.whole + b.scale, scale});
+    return withDigits(type, {std::max(a.whole, b.whole) + 1, std::max(a.scale, b.scale)});
+  const int places = std::clamp(a.scale + b.whole, kLeastPlacesOfQuotient, kDoublePrecision);
+  return withDigits(type, {kMaxDigits, std::max(a.scale, places)});
 }
 
 // Neither NULL nor a marker whose value isn't known has a type to give, nor has ABS(NULL) or a
@@ -228,16 +227,16 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
 }
 
 // The type of a set function's result. A sum may need more room than any of its values, and an
-// average may have more digits.
+// average has more places.
 SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum && isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
-  const bool isOpen =
-      setFunctions & kSetSum ||
-      (setFunctions & kSetAvg && (operand.scale <= 0 || operand.code == SQL_DECIMAL));
-  if (isDecimal(operand.code) && isOpen)
-    return nullable(withDigits(operand, {kMaxDigits, std::max(operand.scale, 0)}));
   if (setFunctions & (kSetAvg | kSetSum)) {
+    constexpr int kMorePlaces = 4;
+    const int scale = std::max(operand.scale, 0);
+    const int places = std::max(scale + kMorePlaces, kLeastPlacesOfQuotient);
+    if (isDecimal(operand.code))
+      return nullable(withDigits(operand, {kMaxDigits, setFunctions & kSetAvg ? places : scale}));
     if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
       return defaultType(tree, SQL_INTEGER, true);
     if (operand.code == SQL_REAL) return defaultType(tree, SQL_DOUBLE, true);
@@ -314,6 +313,14 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   if (sameName(call.name, "REPLACE") && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
     return type.code == SQL_CHAR ? SQL_VARCHAR : SQL_WVARCHAR;
   return type.code;
+}
+
+// What a number is computed from, or chosen among.
+std::vector<SqlValExp*> numbersWithin(const SqlValExp& exp) {
+  if (exp.isArithmetic()) return {exp.left, exp.right};
+  const SqlScalarDesc* const function = exp.call ? exp.call->function : nullptr;
+  if (!function || isTextFunction(*function)) return resultsOfChoice(exp);
+  return {exp.call->arguments.begin(), exp.call->arguments.end()};
 }
 
 // The characters that a function may make of its arguments.
@@ -436,8 +443,11 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
-  exp.operandScale = type.scale;
+  const bool isAdded = exp.setFunctions == kSetSum || exp.setFunctions == kSetAvg;
+  exp.operandScale = isAdded ? kNotSet : type.scale;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
+  if (isNumber(type.code))
+    for (SqlValExp* operand : numbersWithin(exp)) operand->operandScale = kNotSet;
 }
 
 void setValueExpressionClass(SqlValExp& exp) {

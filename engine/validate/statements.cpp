@@ -32,6 +32,7 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
 // number goes into a column of decimals or text with the digits that were written.
 void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.setFunctions) return;
+  if (isNumber(column.type.code)) exp.operandScale = kNotSet;
   if (exp.holds(SqlValType::kLiteral)) {
     Arena arena;
     Value& value = exp.value->value;

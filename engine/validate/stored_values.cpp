@@ -133,14 +133,15 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
   // Another database knows best what its columns hold, and the store sees to its texts itself.
   const bool isRemote = column.table && column.table->location;
   const bool checksLength = !isRemote && !connection.usesBuiltInStore();
-  const bool isCut = isDecimal(type) && column.type.precision > 0 && !isRemote;
-  if (value.type == type && !isCut) return checksLength ? shortened(value, column, tree) : value;
+  const bool hasPlaces = isDecimal(type) && column.type.precision > 0 && !isRemote;
+  if (value.type == type && !hasPlaces)
+    return checksLength ? shortened(value, column, tree) : value;
   if (value.isLiteral()) {
     Arena arena;
     Value converted;
     Conversion outcome = convertForStoring(value, type, arena, converted);
-    if (outcome == Conversion::Done && isCut) {
-      converted = withoutError(converted, column.type.scale, arena);
+    if (outcome == Conversion::Done && hasPlaces) {
+      converted = withPlaces(converted, column.type.scale, arena);
       if (!fitsDecimal(converted.text(), column.type.precision, column.type.scale))
         outcome = Conversion::OutOfRange;
     }

@@ -56,10 +56,7 @@ int placesIn(std::basic_string_view<Char> text) {
   return std::ranges::find_if_not(text.substr(point + 1), isDigit) - text.begin() - point - 1;
 }
 
-bool isFloating(SQLSMALLINT cType) { return cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT; }
-
-// How many places a decimal was written with. The zeros among them tell 2.00 from the integer 2, by
-// which a division leaves no fraction.
+// How many places a decimal was written with, which a text that is made of it shows: EUR 2.50.
 int writtenPlaces(SQLSMALLINT cType, const void* value, SQLLEN length) {
   if (cType == SQL_C_CHAR) {
     const auto* const text = static_cast<const char*>(value);
@@ -133,11 +130,11 @@ std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT param
 // A marker that takes any value is described as a text. Some programs, as pyodbc with its
 // fast_executemany, then declare numbers, booleans and pictures as texts, too. They are sent as
 // what they are. So is a time for any text: with nine places it would be another than the one that
-// the service makes of a time. A fraction in a quotient goes with its places.
+// the service makes of a time.
 std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT parameter,
                                                                  const BaseIPDRecord& declared) {
   const SQLSMALLINT cType = declared.valueCType();
-  const bool isFraction = isFloating(cType) || cType == SQL_C_NUMERIC;
+  const bool isFraction = cType == SQL_C_DOUBLE || cType == SQL_C_FLOAT || cType == SQL_C_NUMERIC;
   const bool isInteger =
       cType == SQL_C_SBIGINT || cType == SQL_C_LONG || cType == SQL_C_SLONG || cType == SQL_C_BIT;
   const bool isTime = cType == SQL_C_TYPE_TIMESTAMP;
@@ -147,17 +144,13 @@ std::optional<BaseIXDRecord> CorvantisStatement::typeForAnyValue(SQLUSMALLINT pa
     return std::nullopt;
   const CCDescription* const described = describedMarker(parameter);
   if (!described) return std::nullopt;
-  const int flags = described->integer(DescribeId::ColumnFlags);
-  const bool isDivided = isFraction && flags & svclayer::protocol::kDivided;
-  if (!(isTime || isDivided || flags & svclayer::protocol::kAnyValue)) return std::nullopt;
+  if (!isTime && !(described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kAnyValue))
+    return std::nullopt;
   BaseIXDRecord given;
-  given.setType(isDivided    ? SQL_DECIMAL
-                : isFraction ? SQL_DOUBLE
-                : isInteger  ? SQL_BIGINT
-                : isTime     ? SQL_TYPE_TIMESTAMP
-                             : SQL_VARBINARY);
-  given.scale = isDivided ? BaseDigitRecord::kCapacity / 2 : 0;
-  given.precision = 2 * given.scale;
+  given.setType(isFraction  ? SQL_DOUBLE
+                : isInteger ? SQL_BIGINT
+                : isTime    ? SQL_TYPE_TIMESTAMP
+                            : SQL_VARBINARY);
   return given;
 }
 
@@ -205,11 +198,6 @@ bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
                        std::max<size_t>(needed, connection.settings.defaultLongDataBytes));
   }
   binding.longestValue = std::min<size_t>(longest, INT32_MAX);
-  if (binding.transfer.type == ValueType::Decimal && !isOutput) {
-    const CCDescription* const marker = describedMarker(parameter);
-    binding.isDivided =
-        marker && marker->integer(DescribeId::ColumnFlags) & svclayer::protocol::kDivided;
-  }
   if (!binding.isLongInput())
     binding.reserve(1, isOutput || !isLengthFieldType(binding.sqlType) ? binding.longestValue : 1);
   if (!isCharacterType(binding.sqlType)) return true;
@@ -354,10 +342,7 @@ bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value,
     length = scratch_.copy(element(), scratch_.size());
   } else if (transfer.type == ValueType::Decimal) {
     BaseDigitRecord digits;
-    const SQLSMALLINT cType = parameterRecord(parameter).valueCType();
-    // A numeric structure has the places of the marker, and may come from an integer as well.
-    const bool mayBeFraction = isFloating(cType) || cType == SQL_C_NUMERIC;
-    const int places = binding.isDivided && mayBeFraction ? 1 : writtenPlaces(cType, value, length);
+    const int places = writtenPlaces(parameterRecord(parameter).valueCType(), value, length);
     if (!convertInputParameter(parameter, value, length, transfer.kind,
                                {reinterpret_cast<char*>(&digits), sizeof digits}, length))
       return false;

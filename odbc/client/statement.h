@@ -44,7 +44,6 @@ class CorvantisStatement final : public BaseStatement {
     std::vector<char> data;
     std::vector<uint32_t> lengths;
     std::vector<int32_t> indicators;
-    bool isDivided = false;             // it is part of a quotient, where 10.0 isn't 10
     bool sent = false;                  // the client has its definition
     bool hasMoved = false;              // since the client was told where it is
     std::optional<std::string> pieces;  // so far, of a value that must be whole to be converted

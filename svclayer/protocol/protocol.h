@@ -137,14 +137,12 @@ enum class DescribeId : int32_t {
 };
 
 // The bits of DescribeId::ColumnFlags. A parameter has the third if no column tells its type, and
-// also the fourth if its column takes any value as it is given, or the last if it is part of a
-// quotient, where 10.0 isn't 10.
+// also the last if its column takes any value as it is given.
 enum : int32_t {
   kRowVersionColumn = 1,
   kSizeInBytes = 2,
   kFreeMarker = 4,
   kAnyValue = 8,
-  kDivided = 16,
 };
 
 // The sub-verbs of Admin. "Wanted" attributes are named by their values of attribute 1, or by

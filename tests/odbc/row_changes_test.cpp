@@ -329,7 +329,7 @@ TEST(RowChanges, ARowIsFoundAgainAfterItsColumnHasCutAValue) {
   const Site site;
   Connected connection(site.store());
   for (const auto& [type, value, stored] :
-       {std::tuple("NUMERIC(9, 2)", "1.239", "1.23"),
+       {std::tuple("NUMERIC(9, 2)", "1.239", "1.24"),
         {"TIMESTAMP", "2020-01-02 03:04:05.123456", "2020-01-02 03:04:05.123"}}) {
     connection.run(std::string("CREATE TABLE t (a INTEGER, b ") + type + ')');
     connection.run("INSERT INTO t VALUES ((1, NULL), (7, NULL))");

@@ -388,7 +388,7 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeOrTypeDeclaredForIt) {
     const void* value;
     const char* stored;
   } cases[] = {{"q", SQL_C_CHAR, SQL_DECIMAL, 2, 2, "12", "12.00"},
-               {"q", SQL_C_CHAR, SQL_NUMERIC, 5, 0, "19.999", "19.99"},
+               {"q", SQL_C_CHAR, SQL_NUMERIC, 5, 0, "19.999", "20.00"},
                {"q", SQL_C_CHAR, SQL_NUMERIC, 0, 0, "123456.7", "123456.70"},
                {"q", SQL_C_CHAR, SQL_NUMERIC, 9, 0, "1234567", "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &third, "3.33"},

@@ -76,8 +76,8 @@ Value cutTo(int size, const Value& value, Arena& arena) {
   return isWideText(whole.type) ? start(whole.wideText()) : start(whole.text());
 }
 
-// A stated size or scale cuts at once, so that GROUP BY and all later steps see what will be shown.
-// Digits before a number's point are never cut.
+// A stated size or scale counts at once, so that GROUP BY and all later steps see what will be
+// shown. Digits before a number's point are never cut.
 Value castToSize(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
         call.node().resultType);
@@ -98,14 +98,12 @@ Value castToSize(Call& call) {
     return cutTo(size, convert(plain, value.type, call.arena()), call.arena());
   }
   if (!value.isLiteral() || !isDecimal(value.type)) return value;
-  value = withoutError(value, scale, call.arena());
-  if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
   // Of '007' and '1e3', others need the plain digits.
-  if (scale < 0) return Decimal::parse(value.text()).toValue(value.type, call.arena());
-  const Value cut = Decimal::parse(value.text())
-                        .rounded(scale, Rounding::TowardZero)
-                        .toValue(value.type, call.arena());
-  return convertNumericText(cut, scale, call.arena());  // with its last zeros, as a column has it
+  const Decimal number = Decimal::parse(value.text());
+  value = (scale < 0 ? number : number.rounded(scale)).toValue(value.type, call.arena());
+  if (!fitsDecimal(value.text(), size, scale)) failOutOfRange();
+  if (scale < 0) return value;
+  return convertNumericText(value, scale, call.arena());  // with its last zeros, as a column has it
 }
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.

@@ -100,10 +100,7 @@ class NumberWriter {
     if (target_.kind == kPackedDecimal || target_.kind == kDigitRecord) return writeDecimal(number);
     if (isIntegerKind(target_.kind)) {
       // Perl and PHP write out what they have computed, such as 98.9999999999995 or 99.0000003.
-      if (rules_.purpose == Purpose::kParameter) {
-        dropError(number, 0);
-        cutToScale(number, platform::placesBeforeCut(0) - 1);
-      }
+      if (rules_.purpose == Purpose::kParameter) roundToScale(number, platform::kPlacesBeforeCut);
       const auto magnitude = scaledMagnitude(number, 0);
       if (!magnitude || *magnitude >> 64) return refuse(SqlState::k22003);
       const bool reportsFraction =
@@ -152,8 +149,10 @@ class NumberWriter {
     if (precision != TargetValue::kAnyPrecision && !isZero(number)) {
       // With a scale of -2 only hundreds are kept, and nothing would be left of 42.
       const bool vanishes = scale < 0 && number.pointPosition <= -scale;
-      if (number.pointPosition > precision - scale || vanishes) return refuse(SqlState::k22003);
-      if (cutToScale(number, scale)) {
+      const bool losesDigits = roundToScale(number, scale);
+      const bool isTooLarge = !isZero(number) && number.pointPosition > precision - scale;
+      if (isTooLarge || vanishes) return refuse(SqlState::k22003);
+      if (losesDigits) {
         if (scale < 0 && rules_.purpose != Purpose::kParameter) return refuse(SqlState::k22003);
         if (rules_.sendsOdbc3() && sourceKind_ != kChar) {
           noteCutNumber();

@@ -9,7 +9,6 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/computed_numbers.h"
 #include "platform/digits.h"
 #include "platform/packed_decimal.h"
 
@@ -65,12 +64,11 @@ void readScientific(const char* text, const char* end, BaseDigitRecord& number) 
   number.pointPosition = (text[1] == '-' ? -exponent : exponent) + 1;
 }
 
-// Keeps `count` digits, rounded up if the next is `least` or more. Nines that the carry passes
-// become zeros and are simply left off: "1996" to three digits is "2", and "9996" is "1" with the
-// point one place further.
-void roundUp(BaseDigitRecord& number, int count, char least = '5') {
+// Keeps `count` digits. Nines that the carry passes become zeros and are simply left off: "1996" to
+// three digits is "2", and "9996" is "1" with the point one place further.
+void roundTo(BaseDigitRecord& number, int count) {
   if (number.digitCount <= count) return;
-  if (number.digits[count] >= least) {
+  if (number.digits[count] >= '5') {
     while (count > 0 && number.digits[count - 1] == '9') --count;
     if (count == 0) {
       number.digits[count++] = '0';
@@ -233,7 +231,7 @@ BaseDigitRecord digitsOfDouble(double value, int significantDigits) {
     readScientific(text, std::to_chars(text, std::end(text), value, kForm, kFractionDigits).ptr,
                    number);
   }
-  roundUp(number, significantDigits);
+  roundTo(number, significantDigits);
   tidy(number);
   return number;
 }
@@ -266,17 +264,19 @@ std::optional<double> doubleOfDigits(const BaseDigitRecord& number) {
   return value;
 }
 
-void dropError(BaseDigitRecord& number, int scale) {
-  const int kept = number.pointPosition + platform::placesBeforeCut(scale);
-  if (isZero(number)) return;
-  kept < 0 ? void(number.digitCount = 0) : roundUp(number, kept, '1');
-  tidy(number);
-}
-
 bool cutToScale(BaseDigitRecord& number, int scale) {
   const int kept = number.pointPosition + scale;
   if (kept >= number.digitCount || isZero(number)) return false;
   number.digitCount = std::max(kept, 0);
+  tidy(number);
+  return true;
+}
+
+bool roundToScale(BaseDigitRecord& number, int scale) {
+  const int kept = number.pointPosition + scale;
+  if (kept < 0) return cutToScale(number, scale);
+  if (kept >= number.digitCount || isZero(number)) return false;
+  roundTo(number, kept);
   tidy(number);
   return true;
 }

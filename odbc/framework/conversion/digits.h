@@ -34,10 +34,9 @@ BaseDigitRecord digitsOfDouble(double value, int significantDigits);
 // beyond 128 bits.
 std::optional<UInt128> scaledMagnitude(const BaseDigitRecord& number, int scale);
 std::optional<double> doubleOfDigits(const BaseDigitRecord& number);
-// Rounds away what may be the error of a computation, before all but `scale` places are cut off.
-void dropError(BaseDigitRecord& number, int scale);
-// Drops the digits after the first `scale` of the fraction, and answers whether there were any.
+// These drop the digits after the first `scale` of the fraction, and answer whether there were any.
 bool cutToScale(BaseDigitRecord& number, int scale);
+bool roundToScale(BaseDigitRecord& number, int scale);
 // Fills `bytes` with a number that fits them at this scale.
 void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes);
 

@@ -274,7 +274,8 @@ bool convertToBinaryForm(const ResultConverter& how, std::string_view value, Bas
 
 // The precision and scale of a SQL_NUMERIC_STRUCT when the application has set none: those of the
 // number's own digits, as far as 128 bits hold them. 12.5 gets (3, 1) and 0.005 gets (3, 3); 1200
-// gets (2, -2), or (4, 0) where the scale must not be negative.
+// gets (2, -2), or (4, 0) where the scale must not be negative. An amount has its column's places,
+// with which programs bind it again: 7.70 gets (3, 2).
 NumericShape naturalShape(const ResultConverter& how, const BaseDigitRecord& number) {
   const int point = number.pointPosition;
   if (point <= -kMaxUInt128Digits) return {1, 0};
@@ -283,6 +284,8 @@ NumericShape naturalShape(const ResultConverter& how, const BaseDigitRecord& num
   if (how.context.positiveScale || (how.kind >= kBit && how.kind <= kUInt64)) {
     digits = std::max(digits, point);
   }
+  if (isDecimalType(how.type.sqlType))
+    digits = std::max(digits, std::min(point + how.type.scale, kMaxUInt128Digits - leadingZeros));
   if (digits > point && !scaledMagnitude(number, digits - point)) --digits;
   return {digits + leadingZeros, digits - point};
 }

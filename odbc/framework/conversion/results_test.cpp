@@ -236,6 +236,8 @@ TEST_F(Results, TheNumericStructureHoldsWhat128BitsCan) {
   check({{text("0.001"), SQL_C_NUMERIC, "1 p3 s3"},
          {text("-1200"), SQL_C_NUMERIC, "-12 p2 s-2"},
          {integer(1200), SQL_C_NUMERIC, "1200 p4 s0"},
+         {decimal("7.70", 8, 2), SQL_C_NUMERIC, "770 p3 s2"},
+         {decimal("-0.05", 8, 4), SQL_C_NUMERIC, "-500 p4 s4"},
          {text(largest), SQL_C_NUMERIC, largest + " p39 s0"},
          {text(std::string(39, '9')), SQL_C_NUMERIC, "22003"},
          {text("1e39"), SQL_C_NUMERIC, "22003"},

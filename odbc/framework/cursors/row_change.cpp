@@ -20,7 +20,7 @@ bool checkLength(SQLLEN length) {
 }
 
 // Drops what a column of that type doesn't hold: decimal places, and blanks beyond its length;
-// false if there are none. Another database may keep or round what our own cuts.
+// false if there are none. Another database may keep what our own drops.
 bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescription& type) {
   if (isCharacterType(type.sqlType) && type.size > 0) {
     const size_t unit = kvIsUtf16(type.encoding) ? 2 : 1, given = bytes.size();
@@ -32,11 +32,9 @@ bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescriptio
   if (kind == BaseValueKind::kDigitRecord) {
     auto digits = loadValue<BaseDigitRecord>(bytes.data());
     digits.approximate = 0;  // 1.00 and not 1
-    BaseDigitRecord stored = digits;
-    dropError(stored, type.scale);
-    cutToScale(stored, type.scale);
-    storeValue(bytes.data(), stored);
-    return cutToScale(digits, type.scale);
+    const bool isRounded = roundToScale(digits, type.scale);
+    storeValue(bytes.data(), digits);
+    return isRounded;
   }
   if (kind != BaseValueKind::kTimestamp) return false;
   auto moment = loadValue<SQL_TIMESTAMP_STRUCT>(bytes.data());

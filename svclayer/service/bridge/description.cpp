@@ -214,8 +214,7 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   item.number(Length) = std::clamp<int64_t>(length, 0, INT32_MAX);
   item.number(ParamMode) = kInputParameter;
   if (direction <= 0) item.number(ColumnFlags) = protocol::kFreeMarker;
-  if (direction < 0)
-    item.number(ColumnFlags) |= direction == -1 ? protocol::kAnyValue : protocol::kDivided;
+  if (direction < 0) item.number(ColumnFlags) |= protocol::kAnyValue;
   return item;
 }
 

@@ -137,7 +137,7 @@ TEST_F(Descriptions, OptionsChangeHowTheEngineComputes) {
       {DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT, DAM_NZR_CONVERT_ALL,
        "CAST(b * -1.0 AS VARCHAR(9)) FROM t", "-0", "0"},
       {DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL, "CAST(a AS NUMERIC(9,2)) / 3 FROM t",
-       "0.66", "0.67"},
+       "0.666666", "0.666667"},
   };
   for (const auto& c : kCases) {
     auto result = [&] {

@@ -293,7 +293,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THROW((query.execute(), query.rows()), support::EngineError);
   }
   EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast, picture FROM prices"),
-              ElementsAre("0.67|1.123456789|1.25|4294967295"));
+              ElementsAre("0.666667|1.123456789|1.25|4294967295"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5' ORDER BY 1"),
@@ -443,32 +443,30 @@ TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
   connect(servers().sections());
   EXPECT_THAT(
       rows("SELECT s, SUM(p), AVG(p), SUM(CASE WHEN p > 1.5 THEN p ELSE 0 END) FROM t GROUP BY s "
-           "HAVING AVG(p) = 1.63"),
-      testing::ElementsAre("Ann|3.25|1.63|2.00"));
+           "HAVING AVG(p) = 1.625"),
+      testing::ElementsAre("Ann|3.25|1.625000|2.00"));
 }
 
-// Four places more than the column's, as MariaDB usually gives, would make 0.01 and 1 of these.
-TEST_F(Distributed, MariaDbsAveragesAreRoundedOnce) {
-  servers().execute("maria",
-                    {"CREATE TABLE t (p DECIMAL(5, 2), k INTEGER)",
-                     "INSERT INTO t SELECT (seq > 10001) / 100, seq > 1 FROM seq_1_to_20001",
-                     "CREATE VIEW thirds AS SELECT p / 3 AS third FROM t WHERE p > 0"});
+// Four places more than the column's, as MariaDB usually gives, would make 0 and 1 of these.
+TEST_F(Distributed, MariaDbsAveragesHaveAllPlaces) {
+  servers().execute("maria", {"CREATE TABLE t (p DECIMAL(5, 1), k INTEGER)",
+                              "INSERT INTO t SELECT (seq = 1) / 10, seq > 1 FROM seq_1_to_20001",
+                              "CREATE VIEW thirds AS SELECT p / 3 AS third FROM t WHERE p > 0"});
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.00|0"));
+  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.000005|0"));
   // But its own divisions stay as they are.
-  EXPECT_THAT(rows("SELECT DISTINCT third FROM thirds WHERE third = 0.003333"),
-              testing::ElementsAre("0.003333"));
+  EXPECT_THAT(rows("SELECT DISTINCT third FROM thirds WHERE third = 0.03333"),
+              testing::ElementsAre("0.03333"));
 }
 
-// PostgreSQL's AVG would have four places here, 3000000000000.0050, which would then be .01.
-TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsThatIsRoundedOnlyOnce) {
-  servers().execute("pg",
-                    {"CREATE VIEW v AS SELECT CAST(3e12 + CASE WHEN n > 10000 THEN 0 ELSE 0.01 "
-                     "END AS NUMERIC(15, 2)) AS p FROM generate_series(1, 20001) n"});
+// PostgreSQL's AVG alone would have four places here.
+TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsWithAllPlaces) {
+  servers().execute("pg", {"CREATE VIEW v AS SELECT CAST(3e12 + CASE WHEN n > 1 THEN 0 ELSE 0.01 "
+                           "END AS NUMERIC(15, 2)) AS p FROM generate_series(1, 3) n"});
   connectWithDumps(servers().sections());
   EXPECT_THAT(textsOf("SELECT AVG(p), AVG(-p) FROM v"), testing::Each(testing::HasSubstr("AVG")));
   EXPECT_THAT(rows("SELECT AVG(p), AVG(-p) FROM v"),
-              testing::ElementsAre("3000000000000.00|-3000000000000.00"));
+              testing::ElementsAre("3000000000000.003333|-3000000000000.003333"));
 }
 
 // SQLite wouldn't find a number that has become a text, and a postal code would lose its zero.

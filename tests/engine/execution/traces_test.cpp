@@ -63,7 +63,8 @@ class TracedDatabase {
 TEST(Traces, TellWhatHappensToValues) {
   TracedDatabase(kEveryLevel)
       .check({
-          {"SELECT d / 3 FROM t WHERE id = 1", {"Original Value:<0.6666", "after rounding:<0.67>"}},
+          {"SELECT d / 3 FROM t WHERE id = 1",
+           {"Original Value:<0.6666", "after rounding:<0.666667>"}},
           {"SELECT {d '2020-02-28'} + INTERVAL '2' DAY",
            {"Original datetime:2020-02-28 00:00:00", "New datetime:2020-03-01 00:00:00"}},
           {"SELECT id FROM t WHERE CONCAT('Feb 3 ', 'noon') = {d '2021-02-03'}",

@@ -106,10 +106,8 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   const auto reset = [&] { db.execute("UPDATE t SET i = 5, m = 10, d = '2024-02-28', r = 0"); };
   for (const auto& [column, before, after] :
        {std::tuple{"i", "i = i * ", ""},
-        {"r", "r = i / ", ""},
         {"r", "r = m / ", ""},
         {"d", "d = d + ", ""},
-        {"m", "m = ", " / 2"},
         {"r", "r = i * CASE WHEN i = 5 THEN ", " END"},
         {"r", "r = i * ABS(CASE WHEN i = 5 THEN ", " END)"},
         {"r", "r = ABS(i * ", ")"},
@@ -150,6 +148,32 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
     moveByText.bind(1, "3", LFDS_TYPE_VARCHAR);
     moveByText.execute();
     EXPECT_THAT(db.rows("SELECT d FROM t"), testing::ElementsAre("2024-02-04")) << change;
+  }
+}
+
+// Clients differ in whether they send 20, 20.0 or its text.
+TEST(PreparedValues, AQuotientOfAMarkerHasPlaces) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER, m NUMERIC(9, 2), r DOUBLE)");
+  for (const auto& [change, value, column, expected] :
+       {std::tuple{"m = m * (1 + ? / 100)", "20", "m", "14.99"},
+        {"m = i / 100 + ? / 100", "19", "m", "0.19"},
+        {"m = m + ? / 12", "500", "m", "54.16"},
+        {"m = ? * i / 100", "50", "m", "3.50"},
+        {"m = CASE WHEN i = 7 THEN IFNULL(?, 0) / 100 END", "7", "m", "0.07"},
+        {"r = i / ?", "2", "r", "3.5"},
+        {"i = i / ?", "2", "i", "3"}}) {
+    support::Statement update(db, std::string("UPDATE t SET ") + change);
+    for (const auto& [type, places] : {std::pair{LFDS_TYPE_INTEGER, ""},
+                                       {LFDS_TYPE_DOUBLE, ".0"},
+                                       {LFDS_TYPE_CHAR, ""},
+                                       {LFDS_TYPE_CHAR, ".00"},
+                                       {LFDS_TYPE_VARCHAR, ""}}) {
+      db.execute("DELETE FROM t");
+      db.execute("INSERT INTO t VALUES (7, 12.49, 0)");
+      EXPECT_EQ(outcome(db, update, type, std::string(value) + places, column), expected)
+          << change << type << places;
+    }
   }
 }
 

@@ -56,9 +56,9 @@ class Client(unittest.TestCase):
         self.cursor.execute("UPDATE people SET pay = 9999999.99")
         self.assertEqual(self.rows("SELECT SUM(pay) FROM people"), [(decimal.Decimal("29999999.97"),)])
 
-    def test_a_whole_decimal_is_no_integer(self):
+    def test_a_whole_number_divides_as_any_other(self):
         self.cursor.execute(INSERT, (7,) + ROWS[0][1:])
-        for divisor, quotient in ((decimal.Decimal("2.00"), 3.5), (decimal.Decimal("2.5"), 2.8), (2, 3)):
+        for divisor, quotient in ((decimal.Decimal("2.00"), 3.5), (decimal.Decimal("2.5"), 2.8), (2, 3.5)):
             self.cursor.execute("UPDATE people SET score = id / ?", divisor)
             self.assertEqual(self.rows("SELECT score FROM people"), [(quotient,)])
         self.cursor.fast_executemany = True
