@@ -4,6 +4,7 @@
 
 #include "odbc/client/middleware/testing/scripted_service.h"
 #include "odbc/client/middleware/work_area.h"
+#include "platform/paths.h"
 
 namespace odbc::middleware {
 namespace {
@@ -58,6 +59,15 @@ TEST_F(Connections, TheLogSaysWhyStartUpFailedAndOtherwiseOnlyWhatTheMaskAsks) {
               testing::ContainsRegex("CORE: # Errors:\t1\n.*CORE: Description:\tFile 'a.txt' "
                                      "already exists.\nCORE: FromFunction:\t<NULL>\n"));
   EXPECT_FALSE(svclayer::takeFirstError(stack.get()));
+
+  // Beside an installed driver, few may write.
+  platform::removeFile(folder.pathOf("cvxxxxxx.log"));
+  platform::createFolders(folder.pathOf("cvxxxxxx.log"));
+  setenv("TMPDIR", folder.path().c_str(), 1);
+  CCU_Log(kLogFailures, "CORE", "elsewhere");
+  unsetenv("TMPDIR");
+  const std::string own = std::to_string(geteuid()) + "-cvxxxxxx.log";
+  EXPECT_EQ(platform::tryReadFile(folder.pathOf(own)), "CORE: elsewhere\n");
 }
 
 TEST_F(Connections, HandlesHaveKindsAndGoWithTheirParents) {

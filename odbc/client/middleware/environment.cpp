@@ -2,6 +2,8 @@
 // needs no lock, because a line is appended in one write.
 #include "odbc/client/middleware/environment.h"
 
+#include <unistd.h>
+
 #include <charconv>
 #include <cstdlib>
 
@@ -11,6 +13,7 @@
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/runtime/character_sets.h"
 #include "svclayer/runtime/context_tree.h"
 #include "svclayer/runtime/strings.h"
@@ -25,6 +28,16 @@ namespace {
 
 constexpr size_t kLongestFolder = 1011;
 constexpr char kLogFile[] = "cvxxxxxx.log";
+
+// Few users may write beside an installed driver. Theirs is in the temporary folder, by their
+// number.
+platform::File openLog() {
+  constexpr int kFlags = O_WRONLY | O_CREAT | O_APPEND;
+  if (auto file = platform::File::tryOpen(environment->folder + kLogFile, kFlags)) return file;
+  return platform::tryOpenTrusted(
+      platform::joinPath(platform::temporaryFolder(), std::to_string(geteuid()) + '-' + kLogFile),
+      kFlags, 0600);
+}
 
 bool failStartUp(std::string_view step) {
   CCU_Log(kLogFailures, {}, "CCU_Init - " + std::string(step) + " Failed");
@@ -147,9 +160,7 @@ void CCU_Log(LogLevel level, std::string_view component, std::string_view text) 
   if (!environment || !(environment->logMask & level)) return;
   std::string line(component.empty() && level == kLogVerbs ? "CORE" : component);
   line.append(line.empty() ? "" : ": ").append(text).append("\n");
-  if (auto file =
-          platform::File::tryOpen(environment->folder + kLogFile, O_WRONLY | O_CREAT | O_APPEND))
-    file.write(line);
+  if (auto file = openLog()) file.write(line);
 } catch (const std::exception&) {
   // There is nowhere left to report it.
 }
