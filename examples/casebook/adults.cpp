@@ -14,14 +14,20 @@ using Cases = std::unique_ptr<DORV_InputCaseIterator>;
 enum Column { kName, kAge };
 constexpr int kNumeric = 0;
 constexpr int kNameWidth = 8;
+constexpr double kRefused = 99;
 
 void writeSurvey(const char* file) {
   SaveFile survey(file, nullptr, false);
   survey.MakeVariable(kNameWidth).SetName("name");
   survey.MakeVariable(kNumeric).SetName("age");
+  survey.GetVariable(kAge).SetMissingValues(&kRefused);
   DORV_Case row(survey);
-  for (const auto& [name, age] :
-       {std::pair("Chiara", 44), {"Ben", 12}, {"Ada", 71}, {"Émile", 17}, {"Élodie", 25}}) {
+  for (const auto& [name, age] : {std::pair("Chiara", 44.0),
+                                  {"Ben", 12},
+                                  {"Ada", 71},
+                                  {"Émile", 17},
+                                  {"Zoe", kRefused},
+                                  {"Élodie", 25}}) {
     row.SetColumnValue(kName, name);
     row.SetColumnValue(kAge, age);
     survey.AddCase(row);
@@ -38,8 +44,11 @@ void saveAdults(const DORV_DataSource& survey, const char* file) {
 
   std::vector<DORV_Case> adults;
   const Cases cases(survey.MakeIterator(nullptr));
-  while (cases->NextCase())
+  const CaseValue answer(*cases, age);
+  while (cases->NextCase()) {
+    if (answer.IsMissing()) continue;  // A refusal has a number, too, such as 99.
     if (cases->GetNumericValue(age) >= 18) adults.push_back(cases->GetCase());
+  }
 
   const int width = survey.GetVariable(name).GetType();
   std::sort(adults.begin(), adults.end(), [&](const DORV_Case& left, const DORV_Case& right) {

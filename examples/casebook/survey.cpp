@@ -2,7 +2,7 @@
 // docs/casebook.md walks through it. Against a tree installed in PREFIX it builds with
 //
 //     g++ -std=c++20 survey.cpp -IPREFIX/include -LPREFIX/lib -Wl,-rpath,PREFIX/lib
-//         -lcasebook -lfilestream -lerrtexts -lhostlayer
+//         -lcasebook -lstashroom -lfilestream -lerrtexts -lhostlayer
 #include <casebook/casebook.h>
 
 #include <cstdio>
