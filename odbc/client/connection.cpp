@@ -42,6 +42,8 @@ constexpr InfoRow kOwnInformation[] = {
     {SQL_FETCH_DIRECTION, kAskDriver},
     {SQL_SCROLL_OPTIONS, kAskDriver},
     {SQL_DESCRIBE_PARAMETER, kAskDriver},
+    // At the minimum level, LibreOffice's query designer takes a typed AVG(x) for a count.
+    {SQL_ODBC_SQL_CONFORMANCE, kSmallInt, SQL_OSC_CORE},
 };
 
 constexpr SQLUSMALLINT kAbsentFunctions[] = {SQL_API_SQLGETCONNECTOPTION, SQL_API_SQLGETSTMTOPTION,

@@ -34,6 +34,8 @@ def expect(result, columns, expected):
 def work(db):
     # Its windows let nobody change the tables of a connection that they take for read-only.
     assert not db.getMetaData().isReadOnly()
+    # Its query designer offers set functions only then, and else changes those that are typed.
+    assert db.getMetaData().supportsCoreSQLGrammar()
     db.createStatement().executeUpdate("CREATE TABLE people (id INTEGER, score FLOAT, "
                                        "pay NUMERIC(9,2), born DATE, seen TIMESTAMP, name VARCHAR(40))")
     insert = db.prepareStatement("INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)")
