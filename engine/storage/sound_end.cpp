@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
-#include <optional>
 #include <utility>
 
 namespace engine {
@@ -61,24 +60,23 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
   bool isSynced = false;
   // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
   // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
-  // before it.
-  for (std::optional<uint64_t> lineEnd; end > 0; tailBytes = kTransferBytes) {
+  // before it. Of a text without a line feed, `lineEnd` is 0.
+  for (uint64_t lineEnd = 0; end > 0; tailBytes = kTransferBytes) {
     const std::string tail = bytesBefore(opened, end, tailBytes);
     const size_t text = tail.find_last_not_of(kBlanks) + 1;
     if (const size_t next = tail.find_first_not_of('\r', text); next != std::string::npos) {
-      lineEnd.reset();
-      if (tail[next] == '\n') lineEnd = end - tail.size() + next + 1;
+      lineEnd = tail[next] == '\n' ? end - tail.size() + next + 1 : 0;
     }
     end -= tail.size() - text;
     if (text == 0) {
       // Some file systems take what they have yet to write for a hole.
       if (!std::exchange(isSynced, true)) fsync(opened.descriptor());
       const uint64_t start = startOfHole(opened, end);
-      if (start < end) lineEnd.reset();
+      if (start < end) lineEnd = 0;
       end = start;
       continue;
     }
-    if (lineEnd) return withoutOpenRecords(opened, *lineEnd);
+    if (lineEnd) return withoutOpenRecords(opened, lineEnd);
 
     std::string line = bytesBefore(opened, end, kMaxLineBytes);
     line.erase(0, line.find_last_of(kLineStops) + 1);
