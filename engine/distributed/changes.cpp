@@ -174,7 +174,7 @@ int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
     try {
       return change(target, node, rows);
     } catch (const CollationFailure&) {
-      if (node.type == DAM_INSERT || !target.nameMoreCollations()) throw;
+      if (node.type == DAM_INSERT || !target.expectFewerCharacters()) throw;
     }
   }
 }

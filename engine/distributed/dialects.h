@@ -42,10 +42,15 @@ struct Dialect {
   int maxTablesInJoin = 16;
   // What a value of any type is cast to, to be compared as the text that its driver gives.
   std::string_view textType;
-  // Follows a text that a column's character set may lack. Without it the comparison fails with one
-  // of these native errors. With it no index helps, and texts that differ in case do differ, so it
-  // is only written after that, and only where it may be needed.
-  std::string_view collation;
+  // Stand around a text that is to be compared as the engine does, by its characters. Otherwise a
+  // language decides the order, and where the second is true, Ann may equal ann.
+  std::string_view beforeExact, afterExact;
+  bool foldsTexts = false;
+  // Follows a MIN or MAX of such texts, which else can't be compared with a column of its own
+  // collation.
+  std::string_view afterExtreme;
+  // The native errors with which a column isn't compared with one of another collation, nor with a
+  // text that its character set lacks, unless it is made exact. But then no index helps.
   std::array<int, 3> collationErrors{};
   // The SQLSTATE where no text may have a character that the database's encoding lacks. Columns are
   // then compared by the bytes of UTF-8, which these words make of them.

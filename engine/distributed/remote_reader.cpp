@@ -129,12 +129,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       try {
         if (canMatch) execute();
       } catch (const CollationFailure&) {
-        // MariaDB refuses to compare columns of two collations.
-        if (!group_.target.nameMoreCollations()) {
-          currentErrors().at(errors).text +=
-              " (With CAST(... AS VARCHAR) around one side, the engine compares them.)";
-          throw;
-        }
+        if (!group_.target.expectFewerCharacters()) throw;
         // What is written now may be too long for as many rows.
         currentErrors().resize(errors);
         continue;

@@ -66,7 +66,7 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
     const SqlCond& cond = *group.sentKeys[i].cond;
     if (target_.isFoundByDouble(cond) && std::ranges::any_of(block.keys[i], isRounded)) continue;
     put(std::exchange(opening, " AND "), "( ");
-    formatInValues(cond, block.keys[i]);
+    formatInValues(cond, block.keys[i], true);
     put(" )");
   }
   for (SqlLogicExp* exp : {group.pushdownExp, block.row ? group.pushdownForRow : nullptr}) {
@@ -89,7 +89,8 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
 }
 
 void SqlWriter::selectList(const TableGroup& group) {
-  put(group.pushes(kStepDistinct) && group.query.distinct ? "SELECT DISTINCT " : "SELECT ");
+  const bool isDistinct = group.pushes(kStepDistinct) && group.query.distinct;
+  put(isDistinct ? "SELECT DISTINCT " : "SELECT ");
   if (group.outputs.empty()) put("1");
   const Dialect& dialect = target_.dialect();
   const char* separator = "";
@@ -111,7 +112,10 @@ void SqlWriter::selectList(const TableGroup& group) {
         column ? !column->isOnlyCounted && (!isOnlyTested || column->usage & kUsedInCondition)
                : !isOnlyTested;
     const bool isNeeded = isUsed || !dialect.storesAnything;
-    !isNeeded ? put("NULL") : column ? formatColumnValue(*column) : result(*exp, isOfGroup);
+    const bool isExact = isDistinct && needsExact(exp->resultType.code, kOpEqual);
+    exactly(isExact, [&] {
+      !isNeeded ? put("NULL") : column ? formatColumnValue(*column) : result(*exp, isOfGroup);
+    });
     put(floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
@@ -122,7 +126,7 @@ void SqlWriter::selectList(const TableGroup& group) {
       hasRareCharacter(platform::toUtf8(out_.text)) || std::ranges::any_of(out_.parameters, isRare);
 }
 
-void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd) {
+void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd, bool isExact) {
   const Target::Inside inside(target_, query);
   std::vector<TableGroup::Member> members;
   for (const SqlTableNode* table : query.tables)
@@ -132,7 +136,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      formatValueExpression(*item, XO_TYPE_NONE, odd);
+      exactly(isExact, [&] { formatValueExpression(*item, XO_TYPE_NONE, odd); });
     }
   } else {
     put("(SELECT 1");
@@ -210,7 +214,12 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   const char* opening = " GROUP BY ";
   for (SqlValExp* key : query.groupBy) {
     put(std::exchange(opening, ", "));
-    written(meaningOf(*key, query), OddText::kStays);
+    SqlValExp& meant = meaningOf(*key, query);
+    written(meant, OddText::kStays);
+    // The first lets HAVING name the column, and the second tells Ann from ann.
+    if (!needsExact(meant.resultType.code, kOpEqual)) continue;
+    put(", ");
+    exactly(true, [&] { written(meant); });
   }
   if (!query.having) return;
   put(" HAVING ");
@@ -233,8 +242,10 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
   for (SqlValExp* key : group.query.orderBy) {
     put(std::exchange(opening, ", "));
     SqlValExp& meant = meaningOf(*key, group.query);
-    const bool wrapped = isFloating(meant.resultType.code) && !dialect.beforeFloating.empty();
-    // A select item goes by its number, unless the dialect's wrapping has made a text of it.
+    const XoType type = meant.resultType.code;
+    const bool wrapped = (isFloating(type) && !dialect.beforeFloating.empty()) ||
+                         (group.query.distinct && needsExact(type, kOpEqual));
+    // A select item goes by its number, unless the dialect's wrapping has given it another order.
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {

@@ -53,11 +53,21 @@ class SqlWriter {
     (add(pieces), ...);
   }
 
+  // Has what `write` writes be compared by its characters, as Dialect::beforeExact says.
+  template <class Write>
+  void exactly(bool isExact, const Write& write) {
+    put(isExact ? target_.dialect().beforeExact : "");
+    write();
+    put(isExact ? target_.dialect().afterExact : "");
+  }
+
   // ---- Statements
   const SqlColNode* columnOfOnlyExtreme(const TableGroup& group) const;
   void selectList(const TableGroup& group);
   void result(SqlValExp& exp, bool isOfGroup);
-  void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull);
+  // With `isExact`, the texts that it selects are compared by their characters.
+  void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull,
+                bool isExact = false);
   void nameTables(Members members);
   void formatTableReference(const SqlTableNode& table);
   void from(Members members);
@@ -75,9 +85,14 @@ class SqlWriter {
   bool isSought(const SqlValExp& exp, const SqlCond& cond) const;
   void leaveOutEmptyTexts(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
+  // Whether the dialect's `beforeExact` is needed for texts to be compared by `op`.
+  bool needsExact(XoType type, uint32_t op) const;
+  // `value` is the right side, if it has been computed.
+  void textComparison(const SqlCond& cond, SqlValExp& left, uint32_t op,
+                      const std::optional<Value>& value, const std::function<void()>& writeRight);
   bool isReplaced(const SqlValExp& exp) const;
   void range(const SqlCond& cond);
-  void formatInValues(const SqlCond& cond, std::vector<Value> values);
+  void formatInValues(const SqlCond& cond, std::vector<Value> values, bool areKeys = false);
   void operand(SqlValExp& exp, const SqlCond& cond);
   // As Dialect::beforeUtf8 says.
   bool isComparedByBytes(const Value& text) const;
@@ -103,7 +118,6 @@ class SqlWriter {
   void formatColumn(const SqlColNode& column);
   void formatColumnValue(const SqlColNode& column);
   void formatLiteral(const Value& value);
-  void collation(const Value& value);
   void utf8Of(const Value& text);
   void marker(const Value& value);
   Value valueOf(const SqlValExp& exp, XoType context);

@@ -77,7 +77,7 @@ bool SqlWriter::isInList(std::span<SqlLogicExp* const> alternatives) {
          target_.isWritten(*first->left, *first) &&
          std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
            return each->cond && each->cond->op == kOpEqual &&
-                  (!target_.namesCollations() || each->cond->compareType == first->compareType) &&
+                  each->cond->compareType == first->compareType &&
                   isSameColumn(*each->cond->left, *first->left) &&
                   each->cond->right->evalClass == EvalClass::kConstant &&
                   !each->cond->right->query();
@@ -86,7 +86,7 @@ bool SqlWriter::isInList(std::span<SqlLogicExp* const> alternatives) {
 
 void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
   const SqlCond& first = *alternatives.front()->cond;
-  if (target_.namesCollations()) {
+  if (isText(first.compareType)) {
     std::vector<Value> values;
     for (const SqlLogicExp* each : alternatives)
       values.push_back(valueOf(*each->cond->right, first.compareType));
@@ -113,9 +113,14 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
     return subquery(*cond.left->query(), cond.op & kOpUnique);
   }
   if (rangeOf(cond)) return range(cond);
+  if (cond.op & kOpBetween && negated && isText(cond.compareType)) {
+    comparison(cond, cond.left, kOpLess, cond.right);
+    put(" OR ");
+    return comparison(cond, cond.left, kOpGreater, cond.third);
+  }
   if (cond.op & (kOpOpenLeft | kOpOpenRight) ||
       (cond.op & kOpBetween && !negated &&
-       (isText(cond.compareType) ? target_.namesCollations() : target_.dialect().seeksAsStored))) {
+       (isText(cond.compareType) || target_.dialect().seeksAsStored))) {
     comparison(cond, cond.left, kOpGreater | (cond.op & kOpOpenLeft ? 0u : kOpEqual), cond.right);
     put(" AND ");
     return comparison(cond, cond.left, kOpLess | (cond.op & kOpOpenRight ? 0u : kOpEqual),
@@ -158,13 +163,11 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
     std::swap(left, right);
     if (op & (kOpLess | kOpGreater)) op ^= kOpLess | kOpGreater;
   }
-  if (target_.namesCollations() && target_.isFixed(*right)) {
-    const Value value = forComparison(valueOf(*right, cond.compareType), cond);
-    if (isComparedByBytes(value)) {
-      byBytes(*left, cond);
-      put(signOf(op));
-      return utf8Of(value);
-    }
+  if (isText(cond.compareType)) {
+    std::optional<Value> value;
+    if (target_.lacksCharacters() && target_.isFixed(*right))
+      value = forComparison(valueOf(*right, cond.compareType), cond);
+    return textComparison(cond, *left, op, value, [&] { operand(*right, cond); });
   }
   if (target_.dialect().seeksAsStored && target_.isFixed(*right) &&
       !target_.isWritten(*right, cond)) {
@@ -185,6 +188,39 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
   put(isListed ? ", NULL)" : "");
 }
 
+bool SqlWriter::needsExact(XoType type, uint32_t op) const {
+  const Dialect& dialect = target_.dialect();
+  const uint32_t relation = (op & kOpNot ? ~op : op) & kOpComparison;
+  const bool isOrder = !(op & kOpIn) && !(relation & kOpLess) != !(relation & kOpGreater);
+  return isText(type) && !dialect.afterExact.empty() && (isOrder || dialect.foldsTexts);
+}
+
+// An index helps MariaDB only to find what the column's collation takes for equal. So a text is
+// sought so, and then compared by its characters.
+void SqlWriter::textComparison(const SqlCond& cond, SqlValExp& left, uint32_t op,
+                               const std::optional<Value>& value,
+                               const std::function<void()>& writeRight) {
+  if (value && isComparedByBytes(*value)) {
+    byBytes(left, cond);
+    put(signOf(op));
+    return utf8Of(*value);
+  }
+  const bool isExact = needsExact(cond.compareType, op);
+  const bool isRefused = value ? target_.mayLack(*value) : target_.lacksCharacters();
+  const bool isSought = (op & (kOpComparison | kOpNot)) == kOpEqual && !isRefused &&
+                        (value || nodesOf<SqlStmtNode>(cond.right).empty());
+  if (!isExact || isSought) {
+    operand(left, cond);
+    put(signOf(op));
+    writeRight();
+  }
+  if (!isExact) return;
+  put(isSought ? " AND " : "");
+  exactly(true, [&] { operand(left, cond); });
+  put(signOf(op));
+  writeRight();
+}
+
 // SQLite puts the number that a column of a view equals in the place of the column, also where the
 // view makes a text or a quotient of it, in which 50 and 50.0 differ. It does so with no list of
 // several values. For a declared column there is no such fault, and by it a join finds the rows of
@@ -203,12 +239,13 @@ void SqlWriter::range(const SqlCond& cond) {
     const SqlValExp& item = *query.selectList.front();
     const bool isOfColumn =
         cond.op & kOpIn && cond.left->column() && item.column() && !item.setFunctions;
-    operand(*cond.left, cond);
+    const bool isExact = needsExact(cond.compareType, cond.op);
+    exactly(isExact, [&] { operand(*cond.left, cond); });
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {
       if (cond.op & quantifier.bit) put(quantifier.word);
     }
-    return subquery(query, true, isOfColumn ? OddText::kStays : OddText::kIsNull);
+    return subquery(query, true, isOfColumn ? OddText::kStays : OddText::kIsNull, isExact);
   }
   const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
   std::vector<Value> values(found.begin(), found.end());
@@ -230,17 +267,14 @@ void SqlWriter::range(const SqlCond& cond) {
     if (isFiner(compared, cond)) {
       finerValue(cond, *cond.left, cond.op, compared);
     } else {
-      const bool asBytes = isComparedByBytes(compared);
-      asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
-      put(signOf(cond.op));
-      asBytes ? utf8Of(compared) : formatCompared(compared, cond);
+      textComparison(cond, *cond.left, cond.op, compared, [&] { formatCompared(compared, cond); });
     }
     put(" )");
   }
 }
 
 // The left side of `cond`, and the distinct values in order, NULL first.
-void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
+void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values, bool areKeys) {
   // Another text is no UUID's, and in the list it would be an error.
   const bool areUuids = target_.isUuid(*cond.left) && !(cond.op & kOpNot);
   if (areUuids) {
@@ -258,30 +292,40 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
                          a.dateTime->fraction < b.dateTime->fraction);
   };
   std::ranges::sort(values, before);
-  // The collation of one value would be that of the whole list, so those with one have their own.
-  const auto others = std::stable_partition(values.begin(), values.end(), [&](const Value& value) {
-    return !target_.namesCollationOf(value);
-  });
-  const std::span<const Value> all = values;
-  const size_t plain = others - values.begin();
-  const char* separator = "";
-  for (const std::span<const Value> list : {all.first(plain), all.subspan(plain)}) {
-    if (list.empty()) continue;
+  const bool isNegated = cond.op & kOpNot;
+  const auto writeList = [&](std::span<const Value> list, bool isExact) {
     const bool asBytes = isComparedByBytes(list.front());
-    put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
-    asBytes                         ? byBytes(*cond.left, cond)
-    : areUuids                      ? written(*cond.left)
-    : target_.isFoundByDouble(cond) ? formatColumn(*cond.left->column())
-                                    : operand(*cond.left, cond);
-    put(cond.op & kOpNot ? " NOT IN (" : " IN (");
+    exactly(isExact, [&] {
+      asBytes                         ? byBytes(*cond.left, cond)
+      : areUuids                      ? written(*cond.left)
+      : target_.isFoundByDouble(cond) ? formatColumn(*cond.left->column())
+                                      : operand(*cond.left, cond);
+    });
+    put(isNegated ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
       put(i > 0 ? ", " : "");
       asBytes ? utf8Of(list[i]) : formatCompared(list[i], cond);
     }
     const bool needsNull = isFiner(list.back(), cond) || isReplaced(*cond.left);
-    put(!(cond.op & kOpNot) && needsNull ? ", NULL)" : ")");
+    put(!isNegated && needsNull ? ", NULL)" : ")");
+  };
+  if (needsExact(cond.compareType, kOpIn)) {
+    // As `textComparison` does. The engine itself compares the rows that keys have found.
+    const auto isRefused = [&](const Value& value) { return target_.mayLack(value); };
+    const bool isSought = !isNegated && std::ranges::none_of(values, isRefused);
+    if (isSought) writeList(values, false);
+    if (isSought && areKeys) return;
+    put(isSought ? " AND " : "");
+    return writeList(values, true);
   }
+  const auto others = std::stable_partition(
+      values.begin(), values.end(), [&](const Value& value) { return !isComparedByBytes(value); });
+  const std::span<const Value> all = values;
+  const size_t plain = others - values.begin();
+  if (plain > 0) writeList(all.first(plain), false);
+  put(plain == 0 || plain == all.size() ? "" : isNegated ? " AND " : " OR ");
+  if (plain < all.size()) writeList(all.subspan(plain), false);
 }
 
 bool SqlWriter::isFiner(const Value& value, const SqlCond& cond) const {
@@ -316,7 +360,7 @@ void SqlWriter::finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op,
 }
 
 bool SqlWriter::isComparedByBytes(const Value& text) const {
-  return !target_.dialect().beforeUtf8.empty() && target_.namesCollationOf(text);
+  return !target_.dialect().beforeUtf8.empty() && target_.mayLack(text);
 }
 
 void SqlWriter::byBytes(SqlValExp& exp, const SqlCond& cond) {

@@ -80,6 +80,10 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     if (exp.setFunctions & function.bit)
       put(function.word, exp.setFunctions & kSetDistinct ? " ( DISTINCT " : " ( ");
   }
+  const uint32_t relation = exp.setFunctions & (kSetMin | kSetMax) ? kOpLess : kOpEqual;
+  const bool isExact = exp.setFunctions & (kSetMin | kSetMax | kSetDistinct) &&
+                       needsExact(exp.operandType, relation);
+  put(isExact ? target_.dialect().beforeExact : "");
   if (exp.call) {
     call(*exp.call);
   } else if (exp.caseExp) {
@@ -105,9 +109,11 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
   } else {
     formatLiteral(exp.value->value);
   }
+  put(isExact ? target_.dialect().afterExact : "");
   const bool isExactAverage = exp.setFunctions & kSetAvg && !isFloating(exp.operandType);
   put(isExactAverage ? target_.dialect().averageFactor : "");
   if (exp.setFunctions) put(" )");
+  put(isExact && relation == kOpLess ? target_.dialect().afterExtreme : "");
   if (isRounded) put(formatted(", %d)", exp.resultType.scale));
 }
 
@@ -127,7 +133,10 @@ void SqlWriter::call(const SqlScalarCall& call) {
 
 void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write) {
   put("CASE ");
-  if (node.operand) formatValueExpression(*node.operand);
+  if (node.operand) {
+    const bool isExact = needsExact(node.operand->resultType.code, kOpEqual);
+    exactly(isExact, [&] { formatValueExpression(*node.operand); });
+  }
   for (const SqlCaseWhen* when : node.whens) {
     put(" WHEN ");
     when->match ? formatValueExpression(*when->match) : formatLogicExpression(*when->condition);
@@ -200,11 +209,6 @@ void SqlWriter::formatLiteral(const Value& given) {
   put(wide && prefixed ? "N'" : "'");
   for (const char16_t unit : text) out_.text.append(unit == '\'' ? 2 : 1, unit);
   put("'");
-  collation(value);
-}
-
-void SqlWriter::collation(const Value& value) {
-  if (target_.namesCollationOf(value)) put(target_.dialect().collation);
 }
 
 // As Dialect::beforeUtf8 makes them of a column.
@@ -217,7 +221,6 @@ void SqlWriter::utf8Of(const Value& text) {
 
 void SqlWriter::marker(const Value& value) {
   put(" ? ");
-  collation(value);
   out_.parameters.push_back(copyValue(flatten(value, memory_), memory_));
 }
 

@@ -403,16 +403,16 @@ bool Target::isLengthy(SqlLogicExp* exp) const {
          maxTranslatedQueryLength(statement().connection) / kSharesOfText;
 }
 
-bool Target::nameMoreCollations() {
+bool Target::expectFewerCharacters() {
   constexpr char16_t kLastOfLatin1 = 0xFF, kLastOfAscii = 0x7F;
   if (lastCommonCharacter_ == kLastOfAscii) return false;
-  lastCommonCharacter_ = namesCollations() ? kLastOfAscii : kLastOfLatin1;
+  lastCommonCharacter_ = lacksCharacters() ? kLastOfAscii : kLastOfLatin1;
   return true;
 }
 
-bool Target::namesCollationOf(const Value& text) const {
+bool Target::mayLack(const Value& text) const {
   const auto isBeyond = [&](char16_t unit) { return unit > lastCommonCharacter_; };
-  if (!namesCollations() || !isText(text.type) || text.isNull()) return false;
+  if (!lacksCharacters() || !isText(text.type) || text.isNull()) return false;
   return isWideText(text.type) ? std::ranges::any_of(text.wideText(), isBeyond)
                                : std::ranges::any_of(platform::toUtf16(text.text()), isBeyond);
 }

@@ -86,12 +86,12 @@ class Target {
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 
-  // After a CollationFailure: texts with a character beyond the Latin-1 of most old tables, and
-  // next time those beyond ASCII, are written with Dialect::collation. False if that has been
-  // tried.
-  bool nameMoreCollations();
-  bool namesCollations() const { return lastCommonCharacter_ < kAnyCharacter; }
-  bool namesCollationOf(const Value& text) const;
+  // After a CollationFailure: the columns may lack characters beyond the Latin-1 of most old
+  // tables, and next time those beyond ASCII. False if that has been tried.
+  bool expectFewerCharacters();
+  bool lacksCharacters() const { return lastCommonCharacter_ < kAnyCharacter; }
+  // Whether the text has one that they may lack.
+  bool mayLack(const Value& text) const;
 
  private:
   bool canWrite(SqlValExp& exp);

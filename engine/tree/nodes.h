@@ -502,7 +502,6 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlUpdateSetList setRow;        // UPDATE: the assignments. CALL: the arguments
   SqlProcCall* procedure = nullptr;
   DamObjListSet* ddl = nullptr;
-  bool definesCheck = false;  // which ddl lacks
   SqlDclNode* dcl = nullptr;
 
   // On the root only.

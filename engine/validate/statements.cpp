@@ -1,7 +1,6 @@
 // The entry of validation, and the statements other than SELECT: INSERT, UPDATE, DELETE, CALL, the
 // rows of VALUES, and the limits on definitions.
 #include "engine/base/strings.h"
-#include "engine/catalog/column_defaults.h"
 #include "engine/eval/comparison.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
@@ -106,13 +105,10 @@ void bindInsertColumns(Validation& v, const Scope& scope, SqlTableNode& table) {
 }
 
 // A column that is left out must be able to do without a value.
-void requireValuesForNotNull(const Validation& v, const SqlTableNode& table) {
+void requireValuesForNotNull(const SqlTableNode& table) {
   for (const SqlColNode* column : table.columns) {
-    const bool isFilledIn =
-        column->operatorSupport & DAM_COLUMN_HAS_DEFAULT ||
-        (v.connection.usesBuiltInStore() && hasDefault(column->userData, column->type.code));
     if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
-        !isFilledIn) {
+        !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
       fail(Message::MissingValueForNotNull, column->name);
     }
   }
@@ -143,7 +139,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
       if (isNumber(item.column->type.code)) takeSumAsNumber(v, *item.value);
     }
   }
-  requireValuesForNotNull(v, table);
+  requireValuesForNotNull(table);
 }
 
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.

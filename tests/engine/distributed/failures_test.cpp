@@ -372,14 +372,12 @@ TEST_F(Distributed, RowsAreChangedByABooleanAnAddressOrMoney) {
   EXPECT_THAT(rows("SELECT p FROM prices WHERE p IN (5.25, 5.75)"), ElementsAre("5.75"));
 }
 
-TEST_F(Distributed, ColumnsThatMariaDbRefusesToCompareAreComparedHere) {
+TEST_F(Distributed, ColumnsThatMariaDbRefusesToCompareAreComparedByTheirCharacters) {
   servers().execute("maria", {"CREATE TABLE a (s VARCHAR(20) COLLATE utf8mb4_general_ci)",
                               "CREATE TABLE b (s VARCHAR(20) COLLATE utf8mb4_unicode_ci)",
                               "INSERT INTO a VALUES ('Ann')", "INSERT INTO b VALUES ('Ann')"});
   connect(servers().sections());
-  EXPECT_THAT(errorOf("SELECT a.s FROM a, b WHERE a.s = b.s"),
-              AllOf(HasSubstr("Illegal mix"), HasSubstr("With CAST(")));
-  EXPECT_THAT(rows("SELECT a.s FROM a, b WHERE CAST(a.s AS VARCHAR) = b.s"), ElementsAre("Ann"));
+  EXPECT_THAT(rows("SELECT a.s FROM a, b WHERE a.s = b.s"), ElementsAre("Ann"));
 }
 
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
@@ -390,17 +388,16 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s"), ElementsAre("Søren"));
   EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Søren"));
-  // The other texts are compared as without it: the column's collation knows no case.
   for (const std::string condition :
-       {"s IN ('ann', '佐藤')", "s = 'ann' OR s = '佐藤'", "s NOT IN ('SØREN', '佐藤')",
-        "s BETWEEN 'a' AND 'b' AND s <> '佐藤'"})
+       {"s IN ('Ann', '佐藤')", "s = 'Ann' OR s = '佐藤'", "s NOT IN ('Søren', '佐藤')",
+        "s BETWEEN 'A' AND 'B' AND s <> '佐藤'"})
     EXPECT_THAT(rows("SELECT s FROM old WHERE " + condition), ElementsAre("Ann")) << condition;
-  EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('ann', '佐藤')"), 1);
+  EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('Ann', '佐藤')"), 1);
   EXPECT_EQ(connection->execute("DELETE FROM old WHERE s = '佐藤'"), 0);
   servers().execute("maria", {"DELETE FROM old WHERE s <> 'Bob'",
                               "ALTER TABLE old MODIFY s VARCHAR(20) CHARACTER SET latin2",
                               "INSERT INTO old VALUES ('Łukasz')"});
-  EXPECT_THAT(rows("SELECT s FROM old WHERE s IN ('Łukasz', 'Ñu', 'bob') ORDER BY s"),
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s IN ('Łukasz', 'Ñu', 'Bob') ORDER BY s"),
               ElementsAre("Bob", "Łukasz"));
 }
 

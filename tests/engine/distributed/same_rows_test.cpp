@@ -1,5 +1,7 @@
 // The rule of it all: wherever its tables lie, a query has the rows that it has on the built-in
 // store. The queries are those on which the databases disagree with the engine or with each other.
+#include <functional>
+#include <random>
 #include <regex>
 
 #include "tests/engine/distributed/fixture.h"
@@ -160,6 +162,111 @@ TEST_F(Distributed, QueriesHaveTheRowsOfTheBuiltInStore) {
           << configuration;
     }
   }
+}
+
+// Two texts are equal if they are written alike, whatever a column's language takes for equal, and
+// whoever compares them.
+TEST_F(Distributed, ATextConditionFindsTheSameRowsWhereverItIsComputed) {
+  const Texts words = {"K\u00F6ln", "k\u00F6ln", "K\u00D6LN",   "\u00C4rmel", "Arm", "arm",
+                       "Zug",       "de Vries",  "stra\u00DFe", "strasse",    "a-b", "ab",
+                       "Ab",        "9",         "10",          "x"};
+  std::mt19937 random(1);
+  const auto any = [&](const Texts& texts) { return texts[random() % texts.size()]; };
+  const auto word = [&] { return "'" + any(words) + "'"; };
+  Texts values;
+  for (size_t i = 0; i < 2 * words.size(); ++i)
+    values.push_back("(" + std::to_string(i) + ", 1, '" + words[i % words.size()] + "', " +
+                     (i % 9 ? word() : "NULL") + ")");
+  const std::function<std::string()> condition = [&]() -> std::string {
+    const std::string column = any({"s", "r"});
+    switch (random() % 10) {
+      case 0: return column + " IN (" + word() + ", " + word() + ")";
+      case 1: return column + " NOT IN (" + word() + ", " + word() + ")";
+      case 2: return column + any({" ", " NOT "}) + "BETWEEN " + word() + " AND " + word();
+      case 3: return "CASE " + column + " WHEN " + word() + " THEN 1 ELSE 0 END = 1";
+      case 4:
+        return column + any({" IN ", " NOT IN "}) + "(SELECT s FROM $ WHERE s < " + word() + ")";
+      case 5: return column + " = (SELECT MAX(r) FROM $ WHERE r < " + word() + ")";
+      case 6: return "(" + condition() + any({" AND ", " OR "}) + condition() + ")";
+      case 7: return "s" + any({" = ", " < ", " <> "}) + "r";
+      default: return column + any({" = ", " = ", " <> ", " < ", " >= "}) + word();
+    }
+  };
+  Texts queries, changes;
+  for (int i = 0; i < 60; ++i) {
+    const std::string given = condition();
+    changes.push_back("UPDATE $ SET k = 1 WHERE " + given);
+    for (const std::string& where :
+         {given, given + " OR LENGTH(s) > 99", given + " AND s LIKE 'k%'"}) {
+      queries.push_back("SELECT id FROM $ WHERE " + where);
+      queries.push_back("SELECT id FROM $, one WHERE one.k = $.k AND (" + where + ")");
+    }
+  }
+  for (const char* query :
+       {"SELECT s, COUNT(*) FROM $ GROUP BY s HAVING s < 'b' OR COUNT(*) > 2",
+        "SELECT DISTINCT s FROM $", "SELECT DISTINCT s FROM $ ORDER BY s",
+        "SELECT COUNT(DISTINCT s), MIN(s), MAX(r) FROM $", "SELECT COUNT(*) FROM $ GROUP BY s, r",
+        "SELECT x.id, y.id FROM $ x, $ y WHERE x.s = y.r AND x.id < 9"})
+    queries.push_back(query);
+
+  const auto on = [](const std::string& table, std::string sql) {
+    for (size_t at; (at = sql.find('$')) != sql.npos;) sql.replace(at, 1, table);
+    return sql;
+  };
+  const auto rowsOf = [](support::Connection& connection, const std::string& sql) {
+    Texts rows = connection.rows(sql);
+    std::ranges::sort(rows);
+    return rows;
+  };
+  support::ScratchDatabase store;
+  store.execute("CREATE TABLE t (id INTEGER, k INTEGER, s VARCHAR(20), r VARCHAR(20))");
+  store.execute("CREATE TABLE one (k INTEGER)");
+  store.execute("INSERT INTO one VALUES (1)");
+  for (const std::string& row : values) store.execute("INSERT INTO t VALUES " + row);
+  for (const auto& [name, collation] : {std::pair<std::string, std::string>{"pg", R"("de-x-icu")"},
+                                        {"pg", R"("en-x-icu")"},
+                                        {"maria", "utf8mb4_german2_ci"},
+                                        {"maria", "latin1_swedish_ci"},
+                                        {"maria", "utf8mb4_general_ci"},
+                                        {"lite", "BINARY"},
+                                        {"lite", "NOCASE"}}) {
+    servers().clear();
+    const std::string type = " VARCHAR(20) COLLATE " + collation;
+    Texts setup = {"CREATE TABLE t (id INTEGER, k INTEGER, s" + type + ", r" + type + ")",
+                   "CREATE INDEX by_s ON t (s)"};
+    for (const std::string& row : values) setup.push_back("INSERT INTO t VALUES " + row);
+    servers().execute(name, setup);
+    servers().execute(name == "lite" ? "pg" : "lite",
+                      {"CREATE TABLE one (k INTEGER)", "INSERT INTO one VALUES (1)"});
+    connect(servers().sections());
+    for (const std::string& query : queries)
+      EXPECT_EQ(rowsOf(*connection, on("t", query)), rowsOf(store, on("t", query)))
+          << query << " by " << collation;
+    for (const std::string& change : changes)
+      EXPECT_EQ(connection->execute(on("t", change)), store.execute(on("t", change)))
+          << change << " by " << collation;
+    // The store ignores blanks at the end of a text, but nobody else here does.
+    servers().execute(name, {"INSERT INTO t VALUES (99, 1, 'Zug ', 'Zug')"});
+    for (const char* where : {"s = 'Zug'", "s = 'Zug' OR LENGTH(s) > 99", "s = r", "s IN ('Zug')"})
+      EXPECT_THAT(rows(std::string("SELECT id FROM t WHERE id = 99 AND (") + where + ")"),
+                  testing::IsEmpty())
+          << where << " by " << collation;
+  }
+}
+
+// But some columns are declared so.
+TEST_F(Distributed, ACaseInsensitiveTypeOfPostgreSqlsIsOneEverywhere) {
+  servers().execute("pg", {"CREATE EXTENSION citext", "CREATE TABLE t (k INTEGER, mail CITEXT)",
+                           "INSERT INTO t VALUES (1, 'Anna@x.org'), (1, 'anna@x.org'), (2, 'b')"});
+  servers().execute("lite", {"CREATE TABLE u (mail TEXT)", "INSERT INTO u VALUES ('ANNA@x.org')"});
+  connect(servers().sections());
+  for (const std::string where : {"mail = 'ANNA@X.ORG'", "mail = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
+                                  "mail IN (SELECT mail FROM u)", "mail <> 'B'"})
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE " + where), testing::ElementsAre("2")) << where;
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM u, t WHERE u.mail = t.mail"), testing::ElementsAre("2"));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t GROUP BY mail"), testing::SizeIs(2));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE LENGTH(mail) > 0 GROUP BY mail"),
+              testing::SizeIs(2));
 }
 
 TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
@@ -433,18 +540,6 @@ TEST_F(Distributed, AnUpdateCountsTheRowsThatItLeavesAsTheyAre) {
   connect(servers().sections());
   for (const std::string name : kNames)
     EXPECT_EQ(connection->execute("UPDATE " + name + ".t SET k = 1"), 1) << name;
-}
-
-// To such a column Ann is ann, to the engine not. So a further set function mustn't split a group.
-TEST_F(Distributed, SetFunctionsOfDecimalsSplitNoGroupOfMariaDbs) {
-  servers().execute("maria",
-                    {"CREATE TABLE t (s VARCHAR(9) COLLATE utf8mb4_general_ci, p DECIMAL(5, 2))",
-                     "INSERT INTO t VALUES ('Ann', 2), ('ann', 1.25)"});
-  connect(servers().sections());
-  EXPECT_THAT(
-      rows("SELECT s, SUM(p), AVG(p), SUM(CASE WHEN p > 1.5 THEN p ELSE 0 END) FROM t GROUP BY s "
-           "HAVING AVG(p) = 1.625"),
-      testing::ElementsAre("Ann|3.25|1.625000|2.00"));
 }
 
 // Four places more than the column's, as MariaDB usually gives, would make 0 and 1 of these.

@@ -228,7 +228,8 @@ TEST_F(Sent, WhatIsDueIsFoundThere) {
 TEST_F(Sent, AnEnumOfMariaDbsIsFoundByItsIndex) {
   servers().execute("maria", {"CREATE TABLE e (s ENUM('2', 'new'))", "INSERT INTO e VALUES ('2')"});
   connectWithDumps(servers().sections());
-  EXPECT_THAT(textsOf("SELECT s FROM e WHERE s = 2"), ElementsAre(EndsWith(R"("e"."s" = '2' ))")));
+  EXPECT_THAT(textsOf("SELECT s FROM e WHERE s = 2"),
+              ElementsAre(HasSubstr(R"("e"."s" = '2' AND)")));
   textsDuring([&] {
     EXPECT_EQ(connection->execute("UPDATE e SET s = s"), 1);  // an unchanged row is saved
     EXPECT_EQ(connection->execute("DELETE FROM e WHERE s <> 'new'"), 1);

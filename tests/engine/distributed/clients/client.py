@@ -105,6 +105,10 @@ class Clients(unittest.TestCase):
         self.assertEqual(reader.execute("UPDATE notes.answers SET answer = CONCAT(?, id / 3) WHERE answer LIKE 'x%'", "ä").rowcount, 1)
         self.assertEqual(self.rows("SELECT answer FROM answers"), [("ä0",)])
         self.assertEqual(reader.execute("UPDATE notes.answers SET id = 3 WHERE ? IN (id, id + 1) AND id > ?", 3, 0).rowcount, 1)
+        # It ignores the blanks at a text's end, and so does who compares its texts in its place.
+        reader.execute("UPDATE notes.answers SET answer = 'Ann '")
+        for condition in "answer = 'Ann'", "answer = 'Ann' OR ABS(id) > 99", "answer LIKE 'ann'":
+            self.assertEqual(self.rows("SELECT id FROM answers WHERE " + condition), [(3,)], condition)
         # ODBC's text of 0.50 is .50, and its record of a time has no day.
         with pyodbc.connect("DSN=notes", autocommit=True) as notes:
             notes.execute("CREATE TABLE prices (price NUMERIC(9, 2), since TIME)")
