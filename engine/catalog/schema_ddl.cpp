@@ -7,6 +7,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/catalog/column_defaults.h"
 #include "engine/catalog/default_rows.h"
 #include "engine/catalog/schema_files.h"
 #include "engine/catalog/system_catalog.h"
@@ -76,6 +77,7 @@ class Definition {
   Definition(SqlStmtNode& node, TableData data)
       : connection_(node.hstmt->connection),
         objects_(*node.ddl),
+        definesCheck_(node.definesCheck),
         folder_(connection_.schemaPath),
         keepsData_(data == TableData::kInFolder),
         changes_(folder_, node.hstmt) {
@@ -117,6 +119,7 @@ class Definition {
       changes_.tryToCommit([&] { data->undoCreate(); });
       throw;
     }
+    warnOfWhatDoesNotHold();
   }
 
   void dropTable() {
@@ -306,6 +309,23 @@ class Definition {
     }
   }
 
+  void warnOfWhatDoesNotHold() const {
+    std::set<std::string> words;
+    for (const auto& key : objectsOf<DamStatObjW>(objects_.stats))
+      words.insert(isPrimaryKey(key) ? "PRIMARY KEY" : "UNIQUE");
+    if (objectsOf<DamFkeyObjW>(objects_.fkeys).first()) words.insert("REFERENCES");
+    if (definesCheck_) words.insert("CHECK");
+    for (const auto& column : objectsOf<DamColumnObjW>(objects_.columns)) {
+      const Text userData = DAMOBJ_TEXT_OF(column, lf_userdata);
+      if (isDefault(userData) && !hasDefault(userData, column.data_type))
+        words.insert(platform::toUtf8(userData));
+    }
+    if (words.empty()) return;
+    std::string list;
+    for (const std::string& word : words) list += (list.empty() ? "" : ", ") + word;
+    addErrorWithState("01000", formatted("Without effect in the store: %s.", list));
+  }
+
   void addReferences(const ObjectName& table) {
     for (const auto& key : objectsOf<DamFkeyObjW>(objects_.fkeys)) {
       const Text column = DAMOBJ_TEXT_OF(key, fkcolumn_name);
@@ -321,6 +341,7 @@ class Definition {
 
   const DamConn& connection_;
   const DamObjListSet& objects_;
+  const bool definesCheck_;
   const std::string& folder_;
   const bool keepsData_;
   FileChanges changes_;

@@ -3,6 +3,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "engine/catalog/column_defaults.h"
 #include "engine/csv/schema_guard.h"
 #include "engine/validate/validate.h"
 
@@ -16,6 +17,7 @@ class Targets {
   struct Target {
     CsvColumnInfo info{};
     int value = kNone;
+    Value byDefault;
   };
 
   Targets(const SqlStmtNode& node, const DataTable& table)
@@ -24,6 +26,19 @@ class Targets {
   void add(const SqlColNode& reference) {
     const CsvColumnInfo info = table_.describe(*columns_[reference.columnNumber]);
     byField_[info.field] = {info, count_++};
+  }
+
+  // What an INSERT leaves out has its column's DEFAULT.
+  void addDefaults(const DamConn& connection, XmTree& tree) {
+    for (const SqlColNode* column : columns_) {
+      const XoType type = column->type.code;
+      if (column->isPseudo() || !hasDefault(column->userData, type)) continue;
+      const CsvColumnInfo info = table_.describe(*column);
+      if (Target& target = byField_[info.field]; target.value == kNone)
+        target = {
+            info, kNone,
+            valueForColumn(connection, tree, *column, defaultOf(column->userData, type, tree))};
+    }
   }
 
   std::span<const Target> all() const { return byField_; }
@@ -56,6 +71,8 @@ bool deletesAll(const SqlStmtNode& node) {
 int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& changes) {
   Targets targets(node, table);
   for (const SqlColNode* column : node.insertColumns) targets.add(*column);
+  XmTree defaults;
+  targets.addDefaults(node.hstmt->connection, defaults);
   RecordAppender& file = table.appenderIn(changes);
   RecordBuilder record;
   Arena scratch;
@@ -63,9 +80,10 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
   const auto addRow = [&](std::span<const Value> row) {
     node.hstmt->checkAbort();
     record.clear();
-    for (const auto& [info, value] : targets.all())
-      value == Targets::kNone ? record.add("")
-                              : addValue(record, *info.column, row[value], scratch);
+    for (const auto& [info, value, byDefault] : targets.all())
+      info.column ? addValue(record, *info.column, value == Targets::kNone ? byDefault : row[value],
+                             scratch)
+                  : record.add("");
     if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
     TRACE(TM_CALL, "csv_write_data_record() called. ");
     file.add(record.line());
@@ -100,7 +118,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     // Only the fields that are set are written anew. The others, and all that follows the last one
     // set, are copied as they stand.
     for (size_t field = 0; field < changed.size(); ++field) {
-      const auto& [info, value] = changed[field];
+      const auto& [info, value, _] = changed[field];
       if (value == Targets::kNone) {
         record.addRaw(withQuotes(*old.find(field)));
       } else {

@@ -103,12 +103,19 @@ const char16_t* writtenText(TreeBuilder& build, const SqlValExp& number) {
 }
 
 const char16_t* defaultText(TreeBuilder& build, const char16_t* words, const char16_t* value) {
+  if (!value) return nullptr;
   return build.tree.copy(platform::cutText(std::u16string(words) + value, kMaxDefaultText)).data();
+}
+
+const char16_t* callText(TreeBuilder& build, const char16_t* function) {
+  return build.tree.copy(std::u16string(function) + u"()").data();
 }
 
 SqlStmtNode* defineTable(TreeBuilder& build, DamStmtType type, SqlTableNode* table, Objects set) {
   parseAddTable(build.tree, *set, nameOf(*table));
-  return definition(build, type, table, set);
+  SqlStmtNode* stmt = definition(build, type, table, set);
+  stmt->definesCheck = build.definesCheck;
+  return stmt;
 }
 
 SqlStmtNode* dropTable(TreeBuilder& build, SqlTableNode* table, int deleteRule) {

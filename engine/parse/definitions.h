@@ -36,6 +36,7 @@ Objects nameConstraint(Objects set, const char16_t* name);
 Objects markAdded(Objects columns);
 const char16_t* writtenText(TreeBuilder& build, const SqlValExp& number);
 const char16_t* defaultText(TreeBuilder& build, const char16_t* words, const char16_t* value);
+const char16_t* callText(TreeBuilder& build, const char16_t* function);
 
 SqlStmtNode* defineTable(TreeBuilder& build, DamStmtType type, SqlTableNode* table, Objects set);
 SqlStmtNode* dropTable(TreeBuilder& build, SqlTableNode* table, int deleteRule);

@@ -540,7 +540,7 @@ column_constraints
     { $$ = addColumn(build, $1, {.userData = defaultText(build, u"DEFAULT ", $3)}); }
   | column_constraints check
   ;
-check: CHECK '(' search_condition ')' ;
+check: CHECK '(' search_condition ')' { build.definesCheck = true; } ;
 referenced_column: %empty { $$ = nullptr; } | '(' column_name ')' { $$ = $2; } ;
 key_type
   : UNIQUE { $$ = DAM_KEY_UNIQUE; }
@@ -561,9 +561,9 @@ index_columns
   ;
 default_value
   : STRING_LITERAL
-  | NULL
-  | IDENTIFIER
-  | IDENTIFIER '(' ')'
+  | NULL { $$ = nullptr; }
+  | IDENTIFIER { $$ = callText(build, $1); }
+  | IDENTIFIER '(' ')' { $$ = callText(build, $1); }
   | unsigned_number { $$ = writtenText(build, *$1); }
   | signed_number { $$ = writtenText(build, *$1); }
   | '{' identifier STRING_LITERAL '}' { $$ = $3; }

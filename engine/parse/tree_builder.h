@@ -112,6 +112,7 @@ class TreeBuilder {
 
   XmTree& tree;
   Lexer lexer;
+  bool definesCheck = false;  // a CREATE TABLE, whose objects have no place for it
   SqlStmtNode* root = nullptr;
   int markerCount = 0;
 

@@ -502,6 +502,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlUpdateSetList setRow;        // UPDATE: the assignments. CALL: the arguments
   SqlProcCall* procedure = nullptr;
   DamObjListSet* ddl = nullptr;
+  bool definesCheck = false;  // which ddl lacks
   SqlDclNode* dcl = nullptr;
 
   // On the root only.

@@ -300,15 +300,12 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   const bool isDouble = sameName(call.name, "POWER") || sameName(call.name, "DEGREES") ||
                         sameName(call.name, "RADIANS");
   if (isDecimal(type.code) && isDouble) call.scale = std::max(call.scale, kDoublePrecision);
-  // ROUND(hits / people, 8) has the places that it asks for.
+  // ROUND(hits / people, 2) has the places that it asks for.
   const bool rounds = sameName(call.name, "ROUND") || sameName(call.name, "TRUNCATE");
-  if (isDecimal(type.code) && rounds && call.arguments.back()->holds(SqlValType::kLiteral)) {
-    const int64_t places = call.arguments.back()->value->value.integer;
-    if (isInteger(call.arguments.back()->resultType.code) &&
-        places > std::max(call.scale, defaultSize(type.code).scale)) {
-      call.scale = std::min<int64_t>(places, kMaxDigits);
-    }
-  }
+  const SqlValExp& last = *call.arguments.back();
+  if (isDecimal(type.code) && rounds && last.holds(SqlValType::kLiteral) &&
+      isInteger(last.resultType.code))
+    call.scale = std::min<int64_t>(last.value->value.integer, kMaxDigits);
   // A CHAR is filled with blanks up to its size, which grows with each replacement.
   if (sameName(call.name, "REPLACE") && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
     return type.code == SQL_CHAR ? SQL_VARCHAR : SQL_WVARCHAR;

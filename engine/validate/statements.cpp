@@ -1,6 +1,7 @@
 // The entry of validation, and the statements other than SELECT: INSERT, UPDATE, DELETE, CALL, the
 // rows of VALUES, and the limits on definitions.
 #include "engine/base/strings.h"
+#include "engine/catalog/column_defaults.h"
 #include "engine/eval/comparison.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
@@ -105,10 +106,13 @@ void bindInsertColumns(Validation& v, const Scope& scope, SqlTableNode& table) {
 }
 
 // A column that is left out must be able to do without a value.
-void requireValuesForNotNull(const SqlTableNode& table) {
+void requireValuesForNotNull(const Validation& v, const SqlTableNode& table) {
   for (const SqlColNode* column : table.columns) {
+    const bool isFilledIn =
+        column->operatorSupport & DAM_COLUMN_HAS_DEFAULT ||
+        (v.connection.usesBuiltInStore() && hasDefault(column->userData, column->type.code));
     if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
-        !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
+        !isFilledIn) {
       fail(Message::MissingValueForNotNull, column->name);
     }
   }
@@ -139,7 +143,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
       if (isNumber(item.column->type.code)) takeSumAsNumber(v, *item.value);
     }
   }
-  requireValuesForNotNull(table);
+  requireValuesForNotNull(v, table);
 }
 
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.

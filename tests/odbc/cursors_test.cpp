@@ -339,6 +339,19 @@ TEST(Cursors, SavingACutValueSaysSo) {
   EXPECT_THAT(statement.message(), HasSubstr("Column 2"));
 }
 
+TEST(Cursors, CreateTableSaysWhatHasNoEffect) {
+  const Site site;
+  Connected connection(site.store());
+  Statement statement(connection);
+  EXPECT_EQ(statement.run("CREATE TABLE a (id INTEGER NOT NULL, s VARCHAR(9) DEFAULT 'new')"),
+            "ok");
+  EXPECT_EQ(
+      statement.run("CREATE TABLE b (id INTEGER PRIMARY KEY, k INTEGER REFERENCES a CHECK (k > 1), "
+                    "u VARCHAR(9) DEFAULT uuid())"),
+      "info 01000");
+  EXPECT_THAT(statement.message(), HasSubstr(": CHECK, DEFAULT uuid(), PRIMARY KEY, REFERENCES."));
+}
+
 TEST(Cursors, ARollbackFailsThatUndoesNothing) {
   const Site site;
   Connected connection(site.store());

@@ -94,7 +94,7 @@ TEST(RowChanges, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   EXPECT_EQ(connection.rows("SELECT x FROM t") + '/' + connection.rows("SELECT id FROM w"),
             ".5;.7/1;1;2");
 
-  // Both quotients are shown as 2583, and only the second is just that.
+  // Of a quotient, a data source's search may see more places than it shows.
   connection.run("CREATE TABLE pay (note VARCHAR(9), income NUMERIC(12, 0))");
   connection.run("INSERT INTO pay VALUES (('open', 31007), ('open', 30996))");
   Statement monthly(connection);

@@ -114,6 +114,12 @@ void EngineStatement::fail(const char* step, LFDS_STATUS status, const char* cal
                                handle_, step);
 }
 
+void EngineStatement::passWarningOn() const {
+  std::optional<Diagnostic> record;
+  database_.nextRecord(protocol::DiagnosticType::Warning, handle_, record);
+  if (record && record->text.starts_with(u"[01")) database_.diagnostics.add(std::move(*record));
+}
+
 bool EngineStatement::fetch(const char* step) const {
   LFDS_STATUS status;
   while ((status = LONG_CALL(*this, LFDS_fetch_row)) == LFDS_END_OF_BLOCK)

@@ -33,6 +33,8 @@ class EngineStatement {
   int32_t columnCount() const;
   // One of the yes-or-no keys of LFDS_get_stmt_info.
   bool has(int32_t key) const;
+  // What a change that has succeeded says all the same.
+  void passWarningOn() const;
   // The trace puts what the next three do down to `step`.
   //
   // Moves to the next row; false at the end of the result.

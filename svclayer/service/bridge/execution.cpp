@@ -87,6 +87,7 @@ Outcome BRLF_ExecProcessing(BREMSTMT& statement, const char* entry, Call call) {
   const LFDS_STATUS status = call(&rowCount);
   if (status == LFDS_NO_DATA) return {0, ResultKind::RowCount};
   database.engine().check(status, entry);
+  if (!database.isSelect) database.engine().passWarningOn();
 
   Outcome outcome = openedResult(statement, rowCount);
   if (outcome.kind == ResultKind::ResultSet)

@@ -1,11 +1,12 @@
-// Gives client.py a data source on the three databases, made of the two files that a user writes.
+// Gives client.py and amounts.py data sources on the three databases and on our own store, made of
+// the files that a user writes.
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "tests/support/databases/database_servers.h"
 
-TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
+TEST(DistributedClients, IsqlAndPyodbcUseThreeDatabases) {
   const support::DatabaseServers servers;
   servers.execute(
       "pg",
@@ -78,9 +79,12 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
                configuration + "\n";
   }
   folder.write("odbc.ini", sources);
-  const std::string command = "cd " + folder.path() +
-                              " && LC_ALL=C.UTF-8 ODBCINI=odbc.ini ODBCSYSINI=."
-                              " /usr/bin/python3 " SOURCE_FOLDER
-                              "/tests/engine/distributed/clients/client.py";
-  EXPECT_EQ(std::system(command.c_str()), 0);
+  for (const std::string program : {"client.py", "amounts.py"}) {
+    const std::string command = "cd " + folder.path() +
+                                " && LC_ALL=C.UTF-8 ODBCINI=odbc.ini ODBCSYSINI=."
+                                " /usr/bin/python3 " SOURCE_FOLDER
+                                "/tests/engine/distributed/clients/" +
+                                program;
+    EXPECT_EQ(std::system(command.c_str()), 0);
+  }
 }
