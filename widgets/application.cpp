@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
 #include <QDialog>
 #include <QPainter>
 #include <QProxyStyle>
@@ -31,6 +34,21 @@ class OurStyle : public QProxyStyle {
   }
 
   // On a dark palette Qt's own style outlines these in black, so an empty one cannot be seen.
+  // Qt's own style doesn't show which of these has the focus.
+  void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                   const QWidget* widget) const override {
+    QProxyStyle::drawControl(element, option, painter, widget);
+    const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
+    if (element != CE_PushButton || !button || !(button->state & State_HasFocus) ||
+        !(button->features & QStyleOptionButton::CommandLinkButton))
+      return;
+    painter->save();
+    painter->setPen(option->palette.color(QPalette::Highlight));
+    painter->setBrush(Qt::NoBrush);
+    painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+    painter->restore();
+  }
+
   void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
     QProxyStyle::drawPrimitive(element, option, painter, widget);
@@ -56,7 +74,37 @@ void endIfFatal(QtMsgType type, const QMessageLogContext&, const QString&) {
   _exit(EXIT_FAILURE);
 }
 
+// Qt 6.4 doesn't ask the desktop. Without an address, asking would start a bus of our own.
+bool isDesktopDark() {
+  constexpr int kMilliseconds = 500, kPrefersDark = 1;
+  if (!qEnvironmentVariableIsSet("DBUS_SESSION_BUS_ADDRESS")) return false;
+  QDBusMessage question = QDBusMessage::createMethodCall("org.freedesktop.portal.Desktop",
+                                                         "/org/freedesktop/portal/desktop",
+                                                         "org.freedesktop.portal.Settings", "Read");
+  question << "org.freedesktop.appearance"
+           << "color-scheme";
+  QVariant answer = QDBusConnection::sessionBus()
+                        .call(question, QDBus::Block, kMilliseconds)
+                        .arguments()
+                        .value(0);
+  while (answer.canConvert<QDBusVariant>()) answer = answer.value<QDBusVariant>().variant();
+  return answer.toInt() == kPrefersDark;
+}
+
 }  // namespace
+
+bool isDark(const QPalette& palette) {
+  return palette.window().color().value() < palette.windowText().color().value();
+}
+
+QPalette darkPalette() {
+  const QColor window(0x35, 0x38, 0x3c), field(0x23, 0x26, 0x29);
+  QPalette palette(window);
+  palette.setColor(QPalette::Base, field);
+  for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+    palette.setColor(QPalette::Disabled, role, Qt::gray);
+  return palette;
+}
 
 std::unique_ptr<QCoreApplication> startApplication(const char* name) {
   arguments[0] = const_cast<char*>(name);
@@ -64,6 +112,7 @@ std::unique_ptr<QCoreApplication> startApplication(const char* name) {
   auto application = std::make_unique<QApplication>(argumentCount, arguments);
   qInstallMessageHandler(usual);
   QApplication::setStyle(new OurStyle);
+  if (!isDark(QApplication::palette()) && isDesktopDark()) QApplication::setPalette(darkPalette());
   return application;
 }
 

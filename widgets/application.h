@@ -6,13 +6,17 @@
 
 class QCoreApplication;
 class QDialog;
+class QPalette;
 
 namespace widgets {
 
 // Makes the process's QApplication, which must outlive every window. `name` is the program's and
-// must be a literal. Qt sees no arguments. When the display cannot be opened, this writes a line to
-// standard error and ends the process with exit code 1.
+// must be a literal. Qt sees no arguments. On a dark desktop its windows are dark. When the display
+// cannot be opened, this writes a line to standard error and ends the process with exit code 1.
 [[nodiscard]] std::unique_ptr<QCoreApplication> startApplication(const char* name);
+
+bool isDark(const QPalette& palette);
+QPalette darkPalette();
 
 // Runs a modal dialog in front of other programs' windows, centred on its parent or else on the
 // screen. True when it was accepted.

@@ -4,6 +4,8 @@
 #include <QApplication>
 #include <QStandardPaths>
 
+#include "widgets/application.h"
+
 namespace widgets {
 namespace {
 
@@ -11,9 +13,7 @@ void fallBackOnBreeze() {
   QIcon::setThemeSearchPaths(QIcon::themeSearchPaths() +
                              QStandardPaths::locateAll(QStandardPaths::GenericDataLocation, "icons",
                                                        QStandardPaths::LocateDirectory));
-  const QPalette palette = QApplication::palette();
-  const bool isDark = palette.window().color().value() < palette.windowText().color().value();
-  const QString breeze = isDark ? "breeze-dark" : "breeze";
+  const QString breeze = isDark(QApplication::palette()) ? "breeze-dark" : "breeze";
   QIcon::setFallbackThemeName(breeze);
   // "hicolor" is the base of all themes, and has next to nothing itself.
   if (QIcon::themeName().isEmpty() || QIcon::themeName() == "hicolor") QIcon::setThemeName(breeze);

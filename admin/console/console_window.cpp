@@ -11,6 +11,7 @@
 #include <QMessageBox>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QScreen>
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTextBrowser>
@@ -71,7 +72,7 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
   splitter->setStretchFactor(1, 1);
   splitter->setSizes({24 * line, 50 * line});
   setCentralWidget(splitter);
-  resize(74 * line, 44 * line);
+  resize(QSize(74 * line, 44 * line).boundedTo(screen()->availableSize()));
 
   status_->setWordWrap(false);
   status_->setIndent(line / 3);

@@ -16,21 +16,12 @@ namespace {
 QString folder() { return qEnvironmentVariable("SCREENSHOT_FOLDER"); }
 QString look() { return qEnvironmentVariable("SCREENSHOT_LOOK"); }
 
-QPalette darkPalette() {
-  const QColor window(0x35, 0x38, 0x3c), field(0x23, 0x26, 0x29);
-  QPalette palette(window);
-  palette.setColor(QPalette::Base, field);
-  for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
-    palette.setColor(QPalette::Disabled, role, Qt::gray);
-  return palette;
-}
-
 void chooseDisplay() {
   const bool isOffscreen = folder().isEmpty();
   setenv("QT_QPA_PLATFORM", isOffscreen ? "offscreen" : "xcb", true);
   if (isOffscreen) unsetenv("DISPLAY");
   for (const char* name : {"WAYLAND_DISPLAY", "QT_QPA_PLATFORMTHEME", "QT_STYLE_OVERRIDE",
-                           "XDG_CURRENT_DESKTOP", "DESKTOP_SESSION"})
+                           "XDG_CURRENT_DESKTOP", "DESKTOP_SESSION", "DBUS_SESSION_BUS_ADDRESS"})
     unsetenv(name);
   setenv("QT_SCALE_FACTOR", look() == "large" ? "2" : "1", true);
   setenv("QT_LOGGING_RULES", "default.warning=false", false);
@@ -57,7 +48,7 @@ int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
   chooseDisplay();
   const auto application = widgets::startApplication("widget_test");
-  if (look() == "dark") QApplication::setPalette(darkPalette());
+  if (look() == "dark") QApplication::setPalette(widgets::darkPalette());
   watchForDialogs();
   return RUN_ALL_TESTS();
 }
