@@ -1,7 +1,7 @@
 // Memory in blocks of megabytes, as hash tables and sorts take it. The system is asked to give
 // these as huge pages: with small ones, a large join spends a third of its time on page faults and
-// on looking pages up. And they go back to the system at once, where the C library would keep them
-// for the thread that had them.
+// on looking pages up. The C library would keep those of each thread. Here the process keeps a few
+// for its next statement, and the others go back to the system.
 #pragma once
 
 #include <bit>
@@ -15,7 +15,7 @@ namespace engine {
 
 inline constexpr size_t kHugePageBytes = 2 << 20;
 
-// Any size will do; below a huge page it is ordinary memory. Throws std::bad_alloc.
+// Any size will do; a small one is ordinary memory. Throws std::bad_alloc.
 void* allocateBlock(size_t bytes);
 // `bytes` is what it was allocated with.
 void freeBlock(void* block, size_t bytes) noexcept;
