@@ -17,6 +17,8 @@ class UnsharedDescriptor {
   UnsharedDescriptor(const UnsharedDescriptor&) = delete;
   ~UnsharedDescriptor();
 
+  // As it was when this was made.
+  const FileStatus& status() const { return file_; }
   // Whether the number belongs to another file by now. A program that becomes a daemon closes all
   // that it finds open, and its own files get the numbers.
   bool isReused() const { return !file_.isSameFile(FileStatus::of(descriptor_)); }

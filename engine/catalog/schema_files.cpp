@@ -63,11 +63,14 @@ RecordFile schemaFile(const std::string& folder, int kind) {
 void createSchemaFiles(const std::string& folder, bool withXa) {
   FileChanges changes(folder, nullptr);
   const RecordFile tables = schemaFile(folder, DAMOBJ_TYPE_TABLE);
-  changes.lock().lookUpAnew(tables.path);
+  const auto lookUpAnew = [&](const std::string& path) {
+    changes.lock().lookUpAnew(path, !platform::pathExists(path));
+  };
+  lookUpAnew(tables.path);
   if (platform::pathExists(tables.path)) return;
   for (int kind = DAMOBJ_TYPE_COLUMN; kind <= DAMOBJ_TYPE_PROC_COLUMN; ++kind) {
     const RecordFile file = schemaFile(folder, kind);
-    changes.lock().lookUpAnew(file.path);
+    lookUpAnew(file.path);
     if (!platform::pathExists(file.path)) platform::tryOpenShared(file.path, O_WRONLY | O_CREAT);
     if (!platform::pathExists(file.path)) file.failToOpen();
   }

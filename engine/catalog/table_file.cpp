@@ -70,7 +70,8 @@ void TableFile::create() {
   if (!place_) RecordFile{name_}.failToOpen();
   hasRows() ? setAside() : remove();
   isMade_ = static_cast<bool>(platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL));
-  if (isMade_) return platform::syncFolder(std::string(platform::folderOf(path_)));
+  if (isMade_ && lock_.isOnNetwork()) platform::syncFolder(std::string(platform::folderOf(path_)));
+  if (isMade_) return;
   TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
   RecordFile{name_}.failToOpen();
 }

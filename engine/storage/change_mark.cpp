@@ -25,6 +25,10 @@ constexpr char kMarkFile[] = ".change";
 // No server gives a lock away sooner, whose owner it doesn't hear of.
 constexpr auto kShortestLease = 5s;
 
+// The first to claim a folder waits for a second before he writes. But a virtual machine may be
+// stopped in between, and not know it.
+constexpr auto kBetweenLooks = 1ms;
+
 // SMB's clients can neither read nor write what is locked on the server, and need the claim's note.
 struct flock behindNote(short kind) {
   struct flock request {};
@@ -69,10 +73,14 @@ platform::File ChangeMark::open() const {
 
 bool ChangeMark::tryTake() {
   if (file_) return true;
+  asleep_ = platform::BootClock::asleep();
+  const bool takesLock = takesRecordLock();
   platform::File file = open();
+  bool isLocked = file && takesLock && changeRecordLock(file, F_WRLCK);
   // Made by one of a group that isn't ours, or restored with other rights. We have the folder's
   // lock, or the detour, so only a machine that we serve the folder to can need that file now.
-  if (!isOnNetwork_ && (file ? isLockedByReader(file) : errno == EACCES && !isTaken()) &&
+  if (!isOnNetwork_ && !isLocked &&
+      (file ? isLockedByReader(file) : errno == EACCES && !isTaken()) &&
       unlink(path().c_str()) == 0)
     file = open();
   if (!file) {
@@ -84,17 +92,16 @@ bool ChangeMark::tryTake() {
                   "to write the file <%s> there: %s",
                   folder_.path(), kMarkFile, cause));
   }
-  asleep_ = platform::BootClock::asleep();
-  if (takesRecordLock()) {
-    if (changeRecordLock(file, F_WRLCK)) {
-      unshared_.emplace(file.descriptor());
-      file_ = std::move(file);
-    } else if (errno == EAGAIN || errno == EACCES) {
-      return false;
-    }
+  if (takesLock && !isLocked) isLocked = changeRecordLock(file, F_WRLCK);
+  if (takesLock && !isLocked && (errno == EAGAIN || errno == EACCES)) return false;
+  bool isClaimed = false;
+  if (isLocked) {
+    isClaimed = unshared_.emplace(file.descriptor()).status().st_size > 0;
+    file_ = std::move(file);
   }
+  nextLook_ = platform::BootClock::now() + kBetweenLooks;
   locksOthersOut_ = !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
-  if (locksOthersOut_ && !isClaimed()) return true;
+  if (locksOthersOut_ && !isClaimed) return true;
   if (!claim_) claim_.emplace(path(), folder_, locksOthersOut_);
   if (tryClaim()) return true;
   leave();
@@ -107,12 +114,15 @@ bool ChangeMark::tryClaim() {
   return file.empty() || replaceByCopy(folder_.path(), file, [&] { return claim_->confirm(file); });
 }
 
-bool ChangeMark::isClaimed() const {
-  return file_ && platform::FileStatus::of(file_.descriptor()).st_size > 0;
+bool ChangeMark::hasBeenClaimed() {
+  const auto now = platform::BootClock::now();
+  if (!file_ || now < nextLook_) return false;
+  nextLook_ = now + kBetweenLooks;
+  return platform::FileStatus::of(file_.descriptor()).st_size > 0;
 }
 
 void ChangeMark::confirm(const std::string& file) {
-  if (!claim_ && isClaimed()) claim_.emplace(path(), folder_, locksOthersOut_);
+  if (!claim_ && hasBeenClaimed()) claim_.emplace(path(), folder_, locksOthersOut_);
   if ((claim_ && !claim_->confirm(file)) || !hasKeptLock())
     failWithText(Message::General,
                  formatted("This machine has slept, or lost touch with the file server, while it "

@@ -48,7 +48,8 @@ class ChangeMark {
   platform::File open() const;
   // Not where that would shut the claim's file to ourselves.
   bool takesRecordLock() const;
-  bool isClaimed() const;
+  // Since it was taken.
+  bool hasBeenClaimed();
   bool tryClaim();
   bool hasKeptLock() const;
 
@@ -57,8 +58,9 @@ class ChangeMark {
   platform::File file_;  // locked
   bool locksOthersOut_ = false;
   std::optional<platform::UnsharedDescriptor> unshared_;
-  platform::BootClock::duration asleep_{};  // until it was taken
-  std::optional<MachineClaim> claim_;       // where the record lock isn't enough for all
+  platform::BootClock::time_point nextLook_;  // for a claim
+  platform::BootClock::duration asleep_{};    // until it was taken
+  std::optional<MachineClaim> claim_;         // where the record lock isn't enough for all
 };
 
 }  // namespace engine

@@ -42,9 +42,14 @@ void FileChanges::dropStatement() {
 void FileChanges::commit(bool isLast) {
   std::set<std::string> unsynced;
   for (RecordEditor& editor : editors_) editor.finish();
-  for (RecordAppender& appender : appenders_) appender.finish();
+  for (RecordAppender& appender : appenders_) appender.finish(&appender == &appenders_.back());
   for (RecordEditor& editor : editors_) editor.putInPlace(unsynced);
   for (RecordAppender& appender : appenders_) appender.keep();
+  // A power cut may bring a dropped table back. What an UPDATE has been told is done stays so.
+  if (!lock_.isOnNetwork() && std::ranges::all_of(editors_, [](const RecordEditor& editor) {
+        return editor.file().systemTable;
+      }))
+    unsynced.clear();
   if (statement_ && !statement_->connection.transaction.autocommit) {
     statement_->connection.transaction.hasWrittenThrough |=
         std::ranges::any_of(editors_, &RecordEditor::hasChanges) ||

@@ -138,7 +138,7 @@ FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* stat
       purpose_(purpose),
       mark_(folder_, isOnNetwork_),
       detour_(folder_) {
-  const auto status = platform::FileStatus::of(folder_.descriptor());
+  const platform::FileStatus& status = unshared_.status();
   if (!status) {
     if (purpose == kChange) failToOpen(folder, folder_ ? errno : cause_);
     return;

@@ -50,6 +50,7 @@ class FolderLock {
   void confirmChange(std::string_view file) const;
   // After the last one: whether another machine may have replaced the file before that was written.
   bool mayBeLost() const;
+  bool isOnNetwork() const { return isOnNetwork_; }
   // Whether a long step has to be confirmed again and again, or other machines take over.
   bool mustShowWork() const;
   // Does so for one that writes nothing.
@@ -64,10 +65,10 @@ class FolderLock {
   }
 
   // What another machine has changed is seen under the lock, but only by names that are looked up
-  // anew. On a disk, only a file that another machine was replacing can need it.
+  // anew. On a disk, only a file that another machine was replacing can need it, and so is missing.
   // Whoever then opens it keeps the result until he has done so (file_system.h).
-  platform::File lookUpAnew(const std::string& path) const {
-    const bool mayDiffer = isOnNetwork_ || (purpose_ == kChange && access(path.c_str(), F_OK) != 0);
+  platform::File lookUpAnew(const std::string& path, bool isMissing) const {
+    const bool mayDiffer = isOnNetwork_ || (purpose_ == kChange && isMissing);
     return mayDiffer ? platform::lookUpAnew(path, purpose_ == kChange) : platform::File();
   }
 

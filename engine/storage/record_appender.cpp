@@ -27,13 +27,13 @@ void cutBack(platform::File& opened, uint64_t length) {
 RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
     : lock_(lock), file_(std::move(file)), opened_(file_.open(lock, O_RDWR)) {
   lock.guard(opened_, file_.path);
-  file_.reading([&] {
-    length_ = originalLength_ = soundLength(file_, opened_);
-    if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
-  });
+  const uint64_t size = file_.reading([&] { return opened_.size(); });
+  const SoundPart sound = file_.reading([&] { return soundPart(file_, opened_, size); });
+  length_ = originalLength_ = sound.length;
+  if (!sound.endsLine) pending_ = "\n";
   firstRecord_ = pending_.size();
   file_.writing([&] {
-    if (opened_.size() == length_) return;
+    if (size == length_) return;
     lock.confirmChange(file_.name());
     cutBack(opened_, length_);
   });
@@ -68,11 +68,11 @@ void RecordAppender::add(std::string_view record) {
     write([&] { writeOpen(pending_.size() - kOpenLineBytes); });
 }
 
-void RecordAppender::finish() {
+void RecordAppender::finish(bool isLast) {
   if (pending_.size() == firstRecord_ && !isOpen_) return;
   write([&] {
     try {
-      writeEnd();
+      writeEnd(isLast);
     } catch (const std::system_error& error) {
       if (lock_.mayBeLost()) failAsMaybeStored(error.code().value());
       throw;
@@ -81,7 +81,7 @@ void RecordAppender::finish() {
   });
 }
 
-void RecordAppender::writeEnd() {
+void RecordAppender::writeEnd(bool isLast) {
   if (!isOpen_ && (length_ + firstRecord_) / kPageBytes == (length_ + lastRecord_) / kPageBytes) {
     writeOnOnePage();
   } else {
@@ -89,8 +89,12 @@ void RecordAppender::writeEnd() {
     opened_.settle();  // a server may still refuse some of it, and we be killed before we hear
     opened_.writeAt(length_, kDone.data(), kDone.size());
   }
-  // A definition is there for good, and costs a sync. For rows that would be too much.
-  file_.systemTable ? opened_.sync() : opened_.settle();
+  // A power cut may take the last records away, as long as nothing refers to them: a table has its
+  // columns before it is listed. On a server others may have seen them.
+  if (file_.systemTable && (!isLast || lock_.isOnNetwork()))
+    opened_.sync();
+  else
+    opened_.settle();
 }
 
 // What the server had got before the connection was lost can't be taken back if another machine has

@@ -13,8 +13,9 @@ class RecordAppender {
   ~RecordAppender();
 
   void add(std::string_view record);
-  // Makes them live. After this only keeping them is left.
-  void finish();
+  // Makes them live. After this only keeping them is left, and finishing other files unless this is
+  // the last.
+  void finish(bool isLast);
   void keep() { kept_ = true; }
   bool hasChanges() const { return hasWritten_; }
   const RecordFile& file() const { return file_; }
@@ -25,7 +26,7 @@ class RecordAppender {
   bool isInPlace() const;
   void writeOpen(size_t count);
   void writeOnOnePage();
-  void writeEnd();
+  void writeEnd(bool isLast);
   [[noreturn]] void failAsMaybeStored(int code);
 
   const FolderLock& lock_;

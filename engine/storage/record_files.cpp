@@ -52,9 +52,11 @@ platform::File RecordFile::open(const FolderLock& lock, int flags) const {
   };
   platform::File opened;
   // Another machine may replace it between two steps of opening it.
-  for (int tries = 0; !opened && tries < kMostTries && (tries == 0 || errno == ESTALE); ++tries) {
-    const platform::File known = lock.lookUpAnew(path);
+  bool isMissing = false;
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    const platform::File known = lock.lookUpAnew(path, isMissing);
     opened = tryOpen(path);
+    if (opened || (errno != ESTALE && (errno != ENOENT || std::exchange(isMissing, true)))) break;
   }
   // While another machine replaces it, it may have only its second name, which that will need.
   if (!opened && errno == ENOENT) opened = tryOpen(platform::spareNameOf(path));

@@ -56,7 +56,7 @@ OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
       stamp(platform::FileStatus::of(opened->descriptor()).stamp()),
       length(this->file.reading([&] {
         if (stamp.isSettled) platform::awaitWrites(*opened);  // of other programs
-        return soundLength(this->file, *opened);
+        return soundPart(this->file, *opened, opened->size()).length;
       })) {
   lock.confirm();
 }

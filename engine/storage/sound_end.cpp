@@ -14,9 +14,8 @@ namespace {
 constexpr size_t kShortTailBytes = 64;
 constexpr std::string_view kBlanks("\r\n\0", 3), kLineStops("\n\0", 2);
 
-// Where the records that end there began, if they aren't all there; else there.
-uint64_t withoutOpenRecords(const platform::File& opened, uint64_t end) {
-  const std::string line = bytesBefore(opened, end, kOpenLineBytes);
+// Where the records that end there with `line` began, if they aren't all there; else there.
+uint64_t withoutOpenRecords(std::string line, uint64_t end) {
   uint64_t start = 0;
   std::sscanf(line.c_str(), "#open from %" SCNu64, &start);
   return line == openLine(start, end - line.size()) ? std::min(start, end) : end;
@@ -54,8 +53,8 @@ std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count
   return bytes;
 }
 
-uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
-  uint64_t end = opened.size();
+SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64_t size) {
+  uint64_t end = size;
   size_t tailBytes = kShortTailBytes;
   bool isSynced = false;
   // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
@@ -63,6 +62,7 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
   // before it. Of a text without a line feed, `lineEnd` is 0.
   for (uint64_t lineEnd = 0; end > 0; tailBytes = kTransferBytes) {
     const std::string tail = bytesBefore(opened, end, tailBytes);
+    const uint64_t tailEnd = end;
     const size_t text = tail.find_last_not_of(kBlanks) + 1;
     if (const size_t next = tail.find_first_not_of('\r', text); next != std::string::npos) {
       lineEnd = tail[next] == '\n' ? end - tail.size() + next + 1 : 0;
@@ -76,7 +76,14 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
       end = start;
       continue;
     }
-    if (lineEnd) return withoutOpenRecords(opened, lineEnd);
+    if (lineEnd) {
+      const bool isLastLine = lineEnd == tailEnd && tail.size() >= kOpenLineBytes;
+      const uint64_t length =
+          withoutOpenRecords(isLastLine ? tail.substr(tail.size() - kOpenLineBytes)
+                                        : bytesBefore(opened, lineEnd, kOpenLineBytes),
+                             lineEnd);
+      return {length, length == lineEnd || length == 0 || bytesBefore(opened, length, 1) == "\n"};
+    }
 
     std::string line = bytesBefore(opened, end, kMaxLineBytes);
     line.erase(0, line.find_last_of(kLineStops) + 1);
@@ -84,10 +91,10 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
     // is reported rather than cut off.
     if (line.size() > kMaxRecordBytes || isRecord(file, line) ||
         isRecord(file, std::string_view(line).substr(0, line.find('\r'))))
-      return end;
+      return {end, false};
     end -= line.size();
   }
-  return 0;
+  return {0, true};
 }
 
 }  // namespace engine

@@ -18,9 +18,14 @@ std::string openLine(uint64_t from, uint64_t to);
 
 std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count);
 
-// The length of the file without what no writer has finished: blank lines at its end, zeros, which
+struct SoundPart {
+  uint64_t length;
+  bool endsLine;  // a last record may lack its line end
+};
+
+// The file, of this size, without what no writer has finished: blank lines at its end, zeros, which
 // a power cut leaves for what was never written, a last line that has no line end and is no
 // complete record, and records that are still open.
-uint64_t soundLength(const RecordFile& file, const platform::File& opened);
+SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64_t size);
 
 }  // namespace engine

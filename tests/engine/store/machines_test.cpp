@@ -735,7 +735,7 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeLosesItsFileLast) {
   db.execute("CREATE TABLE t (a INTEGER)");
   bool hadFile = false;
   beforeWrite = [&] {
-    beforeWrite = [&] { store::syncsLeft = 0; };
+    store::syncsLeft = 0;
     beforeCut = [&] { hadFile = db.has("u.csv"); };
   };
   EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");

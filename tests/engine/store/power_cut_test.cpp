@@ -69,12 +69,21 @@ TEST_P(StoreOnADisk, WhatIsAcknowledgedOutlivesAPowerCut) {
   withStore([&](auto& db) { db.execute("DELETE FROM t WHERE a > 3"); });
   disk_.cutPower();
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("4"));
-  withStore([&](auto& db) { db.execute("CREATE TABLE HR.u (a INTEGER PRIMARY KEY)"); });
-  disk_.cutPower();
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM HR.u"), ElementsAre("0"));
-  withStore([&](auto& db) { db.execute("DROP TABLE HR.u"); });
-  disk_.cutPower();
-  withStore([&](auto& db) { db.execute("CREATE TABLE HR.u (a INTEGER)"); });
+}
+
+// Neither waits for the disk, as an INSERT doesn't. But a table is there with all that belongs to
+// it, or not at all.
+TEST_P(StoreOnADisk, APowerCutLeavesNoHalfOfATable) {
+  const char* const kCreate = "CREATE TABLE HR.u (a INTEGER PRIMARY KEY)";
+  for (const char* sql : {kCreate, "DROP TABLE HR.u"}) {
+    withStore([&](auto& db) { db.execute(sql); });
+    disk_.cutPower();
+    withStore([&](auto& db) {
+      if (db.rows("SELECT * FROM LF_TABLES WHERE TABLE_NAME = 'u'").empty()) db.execute(kCreate);
+      EXPECT_THAT(db.rows("SELECT COUNT(*) FROM HR.u"), ElementsAre("0")) << sql;
+    });
+    sync();
+  }
 }
 
 TEST_P(StoreOnADisk, AFullDiskKeepsNobodyFromDroppingOrEmptyingATable) {
