@@ -89,7 +89,11 @@ struct ConnectionProperties {
 };
 
 struct DiskCacheOptions {
+  static constexpr int64_t kMostBytes = 1048575LL << 20;
+
   bool enabled() const { return !folder.empty(); }
+  // The greatest limit is none of its own: a cache may take what the disk has, but for a tenth.
+  bool leavesRoom() const { return maxBytes >= kMostBytes; }
 
   std::string folder;  // ends in "/"
   int64_t blockRows = 10000;

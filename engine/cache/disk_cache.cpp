@@ -1,5 +1,6 @@
 #include "engine/cache/disk_cache.h"
 
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -22,6 +23,11 @@ constexpr size_t kHeaderBytes = sizeof(BlockHeader);
 constexpr size_t kLargestBlock = 64 << 10, kIndexBlock = 4 << 10;
 constexpr uint16_t kLongRecord = 0xFFFF;
 constexpr int kNamesToTry = 100;
+constexpr fsblkcnt_t kShareLeftFree = 10;
+constexpr char kAdvice[] =
+    ". ServiceEngineCacheMaxSize sets it; its greatest value leaves a tenth of the disk free. A "
+    "join "
+    "that needs so much may need little in another order: name that with HINT JOIN.";
 
 [[noreturn]] void failTransfer(Message message, const std::system_error& cause) {
   failWithText(message, formatted("%s: %s", damdrv_getErrorString(message), cause.what()));
@@ -71,7 +77,8 @@ BlockFile::BlockFile(const std::string& path, const DiskCacheOptions& options, i
                       ? std::min<size_t>(options.dataBlockBytes, kLargestBlock)
                       : kLargestBlock),
       incrementBytes_(options.incrementBytes),
-      maxBytes_(maxBytes) {
+      maxBytes_(maxBytes),
+      leavesRoom_(options.leavesRoom()) {
   TRACE(TM_DETAIL, "Block size:%ld.", blockBytes_);
   grow(options.initialBytes);
 }
@@ -95,6 +102,14 @@ void BlockFile::grow(int64_t bytes) {
   blockCount_ += static_cast<uint32_t>(blocks);
 }
 
+bool BlockFile::mayGrow() const {
+  if (maxBytes_ && fileBytes() + incrementBytes_ > maxBytes_) return false;
+  struct statvfs disk;
+  if (!leavesRoom_ || fstatvfs(descriptor(), &disk) != 0) return true;
+  const auto increment = static_cast<fsblkcnt_t>(incrementBytes_ / disk.f_frsize);
+  return disk.f_bavail >= disk.f_blocks / kShareLeftFree + increment;
+}
+
 uint32_t BlockFile::allocate() {
   if (!free_.empty()) {
     const uint32_t block = free_.back();
@@ -102,7 +117,9 @@ uint32_t BlockFile::allocate() {
     return block;
   }
   if (everUsed_ == blockCount_) {
-    if (maxBytes_ && fileBytes() + incrementBytes_ > maxBytes_) fail(Message::CacheSizeLimit);
+    if (!mayGrow())
+      failWithText(Message::CacheSizeLimit,
+                   damdrv_getErrorString(Message::CacheSizeLimit) + std::string(kAdvice));
     grow(incrementBytes_);
   }
   return ++everUsed_;

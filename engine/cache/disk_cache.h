@@ -44,10 +44,12 @@ class BlockFile {
 
  private:
   void grow(int64_t bytes);
+  bool mayGrow() const;
 
   platform::KeptFile file_;
   size_t blockBytes_;
   int64_t incrementBytes_, maxBytes_;
+  bool leavesRoom_;
   uint32_t blockCount_ = 0;
   uint32_t everUsed_ = 0;
   std::vector<uint32_t> free_;  // always has room for every block

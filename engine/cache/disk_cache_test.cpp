@@ -1,12 +1,21 @@
 #include "engine/cache/disk_cache.h"
 
 #include <gmock/gmock.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <filesystem>
 
 #include "engine/cache/record.h"
 #include "engine/types/conversion.h"
+
+// The disk of these tests, which has 100 blocks.
+static fsblkcnt_t blocksFree = 100;
+
+extern "C" int fstatvfs(int, struct statvfs* disk) noexcept {
+  *disk = {.f_frsize = 1024, .f_blocks = 100, .f_bavail = blocksFree};
+  return 0;
+}
 
 namespace engine {
 namespace {
@@ -87,6 +96,19 @@ TEST_F(DiskCacheTest, AChainThatHitsTheLimitGivesItsBlocksBackAndHarmsNoOther) {
   EXPECT_EQ(readAll(kept), twoBlocks);
   EXPECT_EQ(readAll(later), fourBlocks);
   EXPECT_EQ(file->fileBytes(), 6 * kBlock);
+}
+
+TEST_F(DiskCacheTest, WithTheGreatestLimitATenthOfTheDiskStaysFree) {
+  options_.maxBytes = DiskCacheOptions::kMostBytes;
+  const auto file = newFile();
+  const Records threeBlocks{std::string(2500, 'a')};
+  blocksFree = 11;
+  EXPECT_EQ(failureOf([&] { fill(*std::make_unique<RecordChain>(file), threeBlocks); }),
+            Message::CacheSizeLimit);
+  blocksFree = 12;
+  RecordChain chain(file);
+  fill(chain, threeBlocks);
+  EXPECT_EQ(readAll(chain), threeBlocks);
 }
 
 TEST_F(DiskCacheTest, NeverOpensWhatLiesUnderItsNameAndLeavesNoName) {

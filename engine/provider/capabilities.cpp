@@ -314,7 +314,7 @@ void traceCacheSettings(const SqlEngineConfig& config) {
 
 DiskCacheOptions initialiseDiskCacheOptions(const Settings& settings) {
   constexpr int64_t kKilobyte = 1024, kMegabyte = 1024 * kKilobyte;
-  constexpr int kMostMegabytes = 1048575, kLargestDataBlock = 64;
+  constexpr int kMostMegabytes = DiskCacheOptions::kMostBytes / kMegabyte, kLargestDataBlock = 64;
   const SqlEngineConfig& config = settings.config;
   traceCacheSettings(config);
   if (config.cacheMaxMegabytes > kMostMegabytes) {
