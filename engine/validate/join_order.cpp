@@ -8,22 +8,26 @@
 //   5. each table after one that it is joined to.
 //
 // The first two start afresh when they fail; the others hand on what they have settled, and the
-// rest comes last. On the store and on data files that is after the tables to which any other
-// condition joins it. For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust =
+// rest comes last. For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust =
 // customer.id AND customer.id = 7, with an index on customer.id, the second gives customer, orders,
 // item.
 //
-// There, and across databases, a product that the settled order would make is then avoided if
-// another order makes none.
+// On the store, on data files and across databases, the settled order then gives way to the one of
+// which the estimates say that it joins far fewer rows (join_estimates.h).
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/plan/join_plan.h"
 #include "engine/plan/search_plan.h"
+#include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
+#include "engine/validate/join_estimates.h"
 #include "engine/validate/join_strategies.h"
 
 namespace engine {
 namespace {
+
+// The estimates are rough, and people know their own order.
+constexpr double kWorthAnotherOrder = 1.5;
 
 // The entry of a hint that means `table`, by its name or by its alias.
 int findTableInList(const SqlTableNode& table, const SqlTableList& hint) {
@@ -110,6 +114,29 @@ void settleOrder(const Validation& v, JoinStrategies& strategies, int best) {
   strategies.placeUndecidedLast();
 }
 
+// Another provider may have been written for the order that its indexes ask for.
+void preferFewerRows(Validation& v, SqlStmtNode& stmt,
+                     const std::vector<SqlLogicExp*>& restrictions) {
+  if (!joinsByAnyCondition(v.connection) && !v.connection.distribution) return;
+  std::vector<SqlTableNode*> settled(stmt.tables.begin(), stmt.tables.end());
+  std::ranges::stable_sort(settled, {}, &SqlTableNode::processOrder);
+  JoinEstimates::Order order;
+  for (const SqlTableNode* table : settled) order.push_back(table->number);
+  const JoinEstimates estimates(v, stmt, restrictions);
+  const JoinEstimates::Order better = estimates.findOrder();
+  const double cost = estimates.costOf(order), lessCost = estimates.costOf(better);
+  TRACE(TM_INFORMATION, "****** Join order - About %.0f rows are joined in the order decided",
+        cost);
+  if (cost < kWorthAnotherOrder * lessCost) return;
+  TRACE(TM_INFORMATION, "****** Join order - About %.0f rows are joined in another, which is used",
+        lessCost);
+  for (int place = 0; place < std::ssize(better); ++place) {
+    SqlTableNode& table = *stmt.tables[better[place]];
+    table.processOrder = place;
+    TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d", table.name, place);
+  }
+}
+
 void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   TRACE(TM_INFORMATION, "****** Join order - Checking for search conditions in query.");
   std::vector<JoinOrderTableInfo> tables;
@@ -131,9 +158,11 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
         printConditionList(joinConds, true));
   }
 
+  std::vector<SqlLogicExp*> restrictions;
+  for (const JoinOrderTableInfo& info : tables) restrictions.push_back(info.restriction);
   JoinStrategies strategies(v, stmt, std::move(tables), joinConds);
   settleOrder(v, strategies, best);
-  strategies.avoidProducts();
+  preferFewerRows(v, stmt, restrictions);
 }
 
 void traceOptions(const Validation& v) {

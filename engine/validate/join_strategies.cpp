@@ -2,12 +2,7 @@
 // relaxation, which may pass over all pairs once for each table, takes cubic time at most.
 #include "engine/validate/join_strategies.h"
 
-#include <numeric>
-#include <ranges>
-#include <set>
-
 #include "engine/base/strings.h"
-#include "engine/provider/capabilities.h"
 #include "engine/tree/walk.h"
 
 namespace engine {
@@ -29,15 +24,16 @@ int compareIndexes(const SqlIndexCol& a, const SqlIndexCol& b) {
   return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
 }
 
-// Whether WHERE sets one of the table's columns equal to an operand of this class.
-bool isTiedTo(const JoinOrderTableInfo& info, EvalClass operand) {
+// Whether WHERE sets one of the table's columns equal to a value of the enclosing query's row.
+bool isTiedToOuterRow(const JoinOrderTableInfo& info) {
+  using enum EvalClass;
   return std::ranges::any_of(
       chainOperands(info.restriction, SqlLogicType::kAnd), [&](const SqlLogicExp* conjunct) {
         const SqlCond* cond = conjunct->cond;
         if (!cond || cond->op != kOpEqual) return false;
         const EvalClass left = cond->left->evalClass, right = cond->right->evalClass;
-        return (left == EvalClass::kColumn && right == operand) ||
-               (left == operand && right == EvalClass::kColumn);
+        return (left == kColumn && right == kOuterColumn) ||
+               (left == kOuterColumn && right == kColumn);
       });
 }
 
@@ -74,17 +70,13 @@ JoinStrategies::JoinStrategies(Validation& v, const SqlStmtNode& stmt,
       count_(static_cast<int>(tables_.size())),
       trace_(stmt.tables),
       verifyIndex_(v.connection.hasOption(kVerifyIndexOnJoinCondition)),
-      joinsByAnyCondition_(joinsByAnyCondition(v.connection)),
-      where_(stmt.where),
-      links_(count_ * count_),
-      followed_(count_) {
+      links_(count_ * count_) {
   for (const SqlCond* cond : joinConds) {
     const SqlColNode& a = *cond->left->column();
     const SqlColNode& b = *cond->right->column();
     links_[a.tableNumber * count_ + b.tableNumber].push_back({&a, indexLedBy(a)});
     links_[b.tableNumber * count_ + a.tableNumber].push_back({&b, indexLedBy(b)});
   }
-  for (int i = 0; i < count_; ++i) startRanks_.push_back(startRank(i));
 }
 
 // ---- Shared steps
@@ -445,34 +437,27 @@ bool JoinStrategies::orderTablesWithIndexedJoinCondition() {
 
 // ---- Join conditions: each table after one that it is joined to
 
-// How well a join begins with the table. A correlated subquery looks up a few rows of one that is
-// tied to the outer row, and would read all of another. Of more than two tables, a few rows of the
-// first keep the join small, and one that no equality joins can wait.
-int JoinStrategies::startRank(int table) const {
-  const int outer = isTiedTo(tables_[table], EvalClass::kOuterColumn);
-  if (count_ == 2 || !joinsByAnyCondition_) return outer;
-  const int constant = isTiedTo(tables_[table], EvalClass::kConstant);
-  const int joined = std::ranges::any_of(std::views::iota(0, count_),
-                                         [&](int other) { return !links(table, other).empty(); });
-  return 4 * outer + 2 * constant + joined;
-}
-
-// The best of the undecided tables, or kNotSet if there is none.
+// A correlated subquery looks up a few rows of a table that is tied to the outer row, and would
+// read all of another.
 int JoinStrategies::findStart() const {
-  int best = kNotSet;
-  for (int i = 0; i < count_; ++i) {
-    if (!isSet(i) && (best == kNotSet || startRanks_[i] > startRanks_[best])) best = i;
-  }
-  return best;
+  const auto tied = std::ranges::find_if(tables_, isTiedToOuterRow);
+  return tied == tables_.end() ? 0 : static_cast<int>(tied - tables_.begin());
 }
 
-// Places all that equalities join to a placed table, be it through others.
-void JoinStrategies::followJoinConditions() {
+bool JoinStrategies::orderTablesWithJoinCondition() {
+  trace_.entering("dam_order_tables_with_join_cond");
+  if (std::ranges::none_of(tables_,
+                           [](auto& info) { return info.table->processOrder != kNotSet; })) {
+    const int first = findStart();
+    order(first) = count_;
+    trace_.first(first);
+  }
   int maxOrder = startingMaxOrder();
+  std::vector<bool> followed(count_);
   for (bool placed = true; std::exchange(placed, false);) {
     for (int i = 0; i < count_; ++i) {
-      if (!isSet(i) || followed_[i]) continue;
-      followed_[i] = true;
+      if (!isSet(i) || followed[i]) continue;
+      followed[i] = true;
       trace_.emptyLine();
       trace_.checkingNeighbours(i);
       for (int j = 0; j < count_; ++j) {
@@ -485,78 +470,18 @@ void JoinStrategies::followJoinConditions() {
       }
     }
   }
-}
-
-bool JoinStrategies::orderTablesWithJoinCondition() {
-  trace_.entering("dam_order_tables_with_join_cond");
-  if (std::ranges::none_of(tables_,
-                           [](auto& info) { return info.table->processOrder != kNotSet; })) {
-    const int first = findStart();
-    order(first) = count_;
-    trace_.first(first);
-  }
-  followJoinConditions();
   if (isDecidedBy("Join Conditions")) return true;
   trace_.undecidedBy("Join Conditions");
   return false;
 }
 
-// ---- The rest
-
-// An undecided table that some other condition joins to placed ones alone, as b.x = a.x + 1 or
-// b.x > a.x joins b to a. An equality is the best such condition.
-int JoinStrategies::findFurtherJoined() const {
-  int found = kNotSet;
-  for (SqlLogicExp* conjunct : chainOperands(where_, SqlLogicType::kAnd)) {
-    std::set<int> placed, undecided;
-    for (const SqlColNode* column : nodesOf<SqlColNode>(conjunct, Reach::kOwnStatement)) {
-      if (column->table && !column->isCorrelated())
-        (isSet(column->tableNumber) ? placed : undecided).insert(column->tableNumber);
-    }
-    if (placed.empty() || undecided.size() != 1) continue;
-    if (conjunct->cond && conjunct->cond->op == kOpEqual) return *undecided.begin();
-    if (found == kNotSet) found = *undecided.begin();
-  }
-  return found;
-}
-
 void JoinStrategies::placeUndecidedLast() {
-  const auto place = [&](int table, int number) {
-    order(table) = number;
-    trace_.undecidedSet(table);
-  };
-  while (joinsByAnyCondition_) {
-    int next = findFurtherJoined();
-    // Any other is combined with every row before it.
-    if (next == kNotSet) next = findStart();
-    if (next == kNotSet) return;
-    place(next, startingMaxOrder());
-    followJoinConditions();
-  }
   int last = 0;
   for (int i = 0; i < count_; ++i) last = std::max(last, order(i));
   for (int i = 0; i < count_; ++i) {
-    if (!isSet(i)) place(i, last + 1);
-  }
-}
-
-// ---- Afterwards
-
-// Of tables that are all looked up by the key of another, as a.p = p.id and b.p = p.id, an index
-// wants each before p, which would combine every row of a with every one of b. So each place goes
-// to the first table that an equality joins to those before it, if there is one.
-void JoinStrategies::avoidProducts() {
-  // Another provider may have been written for the order that its indexes ask for.
-  if (!joinsByAnyCondition_ && !v_.connection.distribution) return;
-  std::vector<int> chain(count_);
-  std::iota(chain.begin(), chain.end(), 0);
-  std::ranges::stable_sort(chain, {}, [&](int table) { return order(table); });
-  std::vector<bool> isJoined(count_);
-  for (auto place = chain.begin(); place != chain.end(); ++place) {
-    const auto next = std::find_if(place, chain.end(), [&](int table) { return isJoined[table]; });
-    if (next != chain.end()) std::rotate(place, next, next + 1);
-    order(*place) = place - chain.begin();
-    for (int i = 0; i < count_; ++i) isJoined[i] = isJoined[i] || !links(i, *place).empty();
+    if (isSet(i)) continue;
+    order(i) = last + 1;
+    trace_.undecidedSet(i);
   }
 }
 

@@ -34,8 +34,6 @@ class JoinStrategies {
   bool orderTablesWithIndexedJoinCondition();
   bool orderTablesWithJoinCondition();
   void placeUndecidedLast();
-  // For the order that the strategies have settled.
-  void avoidProducts();
 
  private:
   using Verdict = JoinVerdict;
@@ -69,20 +67,14 @@ class JoinStrategies {
                            const char* pivotNote);
   int findFactTable(std::vector<bool>& isDimension);
   void placeDimensions(int fact, const std::vector<bool>& isDimension, int& next);
-  int startRank(int table) const;
   int findStart() const;
-  void followJoinConditions();
-  int findFurtherJoined() const;
 
   Validation& v_;
   const std::vector<JoinOrderTableInfo> tables_;
   const int count_;
   const JoinOrderTrace trace_;
-  const bool verifyIndex_, joinsByAnyCondition_;
-  SqlLogicExp* const where_;
+  const bool verifyIndex_;
   std::vector<std::vector<Link>> links_;  // for each pair of tables
-  std::vector<bool> followed_;            // the tables whose join conditions have been followed
-  std::vector<int> startRanks_;
   std::optional<std::vector<Relation>> relations_;
   bool hasKeyRows_ = false;
   // For each pair of tables, whether the first has the key that the second refers to.

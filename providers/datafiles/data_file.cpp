@@ -74,6 +74,7 @@ DataFile::~DataFile() {
 
 Description DataFile::describe() const {
   Description description;
+  description.cases = announced_;
   for (int index = 0; index < static_cast<int>(source().ColumnCount()); ++index) {
     const DORV_Variable& variable = source().GetVariable(index);
     description.columns.push_back(

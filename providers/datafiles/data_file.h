@@ -39,6 +39,7 @@ struct Description {
   // Null if there is none.
   const Column* find(const char16_t* name) const;
 
+  std::int64_t cases = -1;  // or -1 if the file doesn't say
   std::vector<Column> columns;
   std::vector<std::size_t> byName;  // the columns' places, in the order of their names
 };

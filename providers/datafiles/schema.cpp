@@ -1,6 +1,8 @@
 // Describing the folder's files to the engine, which drops whatever it hasn't asked for.
 #include "providers/datafiles/schema.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <span>
 
 #include "errtexts/error_text.h"
@@ -95,16 +97,32 @@ void addColumns(const SchemaRequest& request, Folder& folder) {
   }
 }
 
+// A file has no indexes, only a number of cases.
+void addStatistics(const SchemaRequest& request, Folder& folder) {
+  const char16_t* const wanted = wantedTable<DamStatObjW>(request.search);
+  if (!namesOneTable(request.search, wanted)) return;  // to ask all files would take long
+  for (const Table& table : tablesFor(request, wanted, folder)) {
+    const Description* description = describeIfPossible(table, folder);
+    if (!description || description->cases < 0) continue;
+    const int cases = static_cast<int>(std::min<std::int64_t>(description->cases, INT32_MAX));
+    check(dam_add_damobj_statW(request.tree, request.list, request.search, kQualifier, kOwner,
+                               table.name.c_str(), DAMOBJ_NULL, nullptr, nullptr,
+                               DAM_INDEX_TABLE_STAT, DAMOBJ_NULL, nullptr, nullptr, cases,
+                               DAMOBJ_NULL, nullptr));
+  }
+}
+
 }  // namespace
 
 void answer(const SchemaRequest& request, Folder& folder) {
   switch (request.kind) {
     case DAMOBJ_TYPE_TABLE: return addTables(request, folder);
     case DAMOBJ_TYPE_COLUMN: return addColumns(request, folder);
+    case DAMOBJ_TYPE_STAT: return addStatistics(request, folder);
     case DAMOBJ_TYPE_CATALOG:
     case DAMOBJ_TYPE_SCHEMA:
     case DAMOBJ_TYPE_TABLETYPE: return addTable(request, nullptr, nullptr);
-    default:  // no indexes, keys or procedures
+    default:  // no keys or procedures
       return;
   }
 }

@@ -1,0 +1,129 @@
+// Goes through SQL, so that the look is the same on the store and on a provider's tables:
+//
+//   SELECT COUNT(*), SUM(CASE WHEN kind = 1 THEN 1 ELSE 0 END), COUNT(id), COUNT(DISTINCT id)
+//   FROM (SELECT TOP 1000 kind, id FROM area) AS area
+#include "engine/validate/table_sample.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "engine/base/errors.h"
+#include "engine/catalog/table_file.h"
+#include "engine/tree/copy.h"
+#include "engine/tree/rebuild.h"
+#include "engine/tree/walk.h"
+#include "platform/text.h"
+#include "sqlengine_provider.h"
+
+namespace engine {
+namespace {
+
+constexpr int kSampledRows = 1000;
+
+std::u16string textOfSample(XmTree& tree, const SqlTableNode& table,
+                            const std::vector<const SqlColNode*>& columns, SqlLogicExp* condition) {
+  std::set<std::u16string> names;
+  std::u16string list = u"SELECT COUNT(*)";
+  if (SqlLogicExp* const tried = copyTree(tree, condition)) {
+    for (SqlColNode* column : nodesOf<SqlColNode>(tried)) {
+      column->qualifier = nullptr;
+      names.insert(quotedName(column->name));
+    }
+    list += u", SUM(CASE WHEN " + rebuildLogicExpression(tried) + u" THEN 1 ELSE 0 END)";
+  } else {
+    list += u", COUNT(*)";
+  }
+  for (const SqlColNode* column : columns) {
+    const std::u16string name = quotedName(column->name);
+    names.insert(name);
+    list += u", COUNT(" + name + u"), COUNT(DISTINCT " + name + u")";
+  }
+  std::u16string needed;
+  for (const std::u16string& name : names) needed += (needed.empty() ? u"" : u", ") + name;
+  auto& source = *tree.make<SqlTableNode>();
+  source.qualifier = table.qualifier;
+  source.owner = table.owner;
+  source.name = table.name;
+  SqlTableList sources;
+  sources.append(tree, &source);
+  return list + u" FROM (SELECT TOP " + platform::toUtf16(std::to_string(kSampledRows)) + u" " +
+         needed + u" FROM " + rebuildTableList(sources) + u") AS LfSample";
+}
+
+// The one row of `text`, whose values are numbers. Empty if it fails.
+std::vector<double> numbersOf(DamConn& connection, const std::u16string& text, size_t count) {
+  DAM_HDRVSTMT statement = nullptr;
+  if (sqldrv_alloc_stmt(&connection, &statement) != LFDS_SUCCESS) return {};
+  std::vector<double> numbers;
+  int rows;
+  if (sqldrv_prepare_stmt(statement, text.c_str()) == LFDS_SUCCESS &&
+      sqldrv_declare_cursor("LfSample", statement) == LFDS_SUCCESS &&
+      sqldrv_open_cursor(statement, &rows) == LFDS_SUCCESS &&
+      sqldrv_fetch_row(statement) == LFDS_SUCCESS) {
+    for (size_t i = 0; i < count; ++i) {
+      int type, indicator, length;
+      const void* data = nullptr;
+      sqldrv_get_colval(statement, static_cast<int>(i), 0, &type, &indicator, &data, &length,
+                        nullptr);
+      numbers.push_back(!data                ? 0
+                        : type == SQL_DOUBLE ? *static_cast<const double*>(data)
+                        : type == SQL_BIGINT
+                            ? static_cast<double>(*static_cast<const int64_t*>(data))
+                            : *static_cast<const int32_t*>(data));
+    }
+  }
+  sqldrv_free_stmt(statement);
+  return numbers;
+}
+
+// By the length of the file and that of its first records, or as the provider says.
+double rowsOf(const DamConn& connection, const SqlTableNode& table) {
+  for (const SqlIndex* index : table.indexes)
+    if (index->front()->type == DAM_INDEX_TABLE_STAT && index->front()->cardinality > 0)
+      return index->front()->cardinality;
+  if (!connection.usesBuiltInStore()) return 0;
+  const auto file = platform::File::tryOpen(
+      csv_build_data_file_name(connection.schemaPath, table.owner, table.name, table.path));
+  if (!file) return 0;
+  std::string start(16 << 10, '\0');
+  start.resize(file.readAt(0, start.data(), start.size()));
+  return static_cast<double>(file.size()) * std::ranges::count(start, '\n') /
+         std::max<size_t>(start.size(), 1);
+}
+
+// The number of values of which some have shown `seen` different ones. Were all equally frequent,
+// n looks at d values would show d * (1 - exp(-n / d)) of them.
+double extrapolated(double looks, double seen, double rows) {
+  double low = seen, high = std::max(rows, seen);
+  while (high - low > 1 + low / 100) {
+    const double middle = (low + high) / 2;
+    (middle * -std::expm1(-looks / middle) < seen ? low : high) = middle;
+  }
+  return std::max(high, 1.0);
+}
+
+}  // namespace
+
+std::optional<TableSample> sampleTable(DamStmt& statement, XmTree& tree, const SqlTableNode& table,
+                                       const std::vector<const SqlColNode*>& columns,
+                                       SqlLogicExp* condition) {
+  TableSample sample;
+  std::vector<double> numbers;
+  const bool isRead = succeedsQuietly([&] {
+    const std::u16string text = textOfSample(tree, table, columns, condition);
+    numbers = numbersOf(statement.connection, text, 2 + 2 * columns.size());
+  });
+  if (!isRead || numbers.empty()) return std::nullopt;
+  const double looks = numbers[0];
+  sample.isWhole = looks < kSampledRows;
+  sample.rows = sample.isWhole ? looks : std::max(looks, rowsOf(statement.connection, table));
+  sample.share = std::max(numbers[1], sample.isWhole ? 0 : .5) / std::max(looks, 1.0);
+  for (size_t i = 2; i < numbers.size(); i += 2)
+    sample.distinct.push_back(sample.isWhole
+                                  ? std::max(numbers[i + 1], 1.0)
+                                  : extrapolated(numbers[i], numbers[i + 1], sample.rows));
+  return sample;
+}
+
+}  // namespace engine
