@@ -336,6 +336,42 @@ TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {
   EXPECT_THAT(db.rows("SELECT k FROM t"), ElementsAre("2000", "2000", "2000"));
 }
 
+// As administrators are told to do it.
+TEST(StoreDurability, ABackupIsRestoredUnderTheFoldersLockWhileAProgramInserts) {
+  constexpr int kOld = 100'000, kNew = 20'000;
+  Store db;
+  const platform::TemporaryFolder backup;
+  db.execute("CREATE TABLE t (k INTEGER)");
+  db.execute("CREATE TABLE ten (d INTEGER)");
+  db.execute("INSERT INTO ten VALUES ((0), (1), (2), (3), (4), (5), (6), (7), (8), (9))");
+  db.execute("INSERT INTO t SELECT -1 FROM ten a, ten b, ten c, ten d, ten e");
+  const pid_t writer = startProcess(db.folder.path(), [&](support::Connection& connection) {
+    for (int k = 0; k < kNew; ++k)
+      connection.execute("INSERT INTO t VALUES (" + to_string(k) + ")");
+  });
+  const std::string data = db.folder.path(), copies = backup.path();
+  const auto awaitRows = [&](int count) {
+    while (db.rows("SELECT COUNT(*) FROM t")[0] < to_string(kOld + count)) usleep(1000);
+  };
+  awaitRows(100);
+  EXPECT_EQ(std::system(("flock -s " + data + " cp -a " + data + "/. " + copies).c_str()), 0);
+  awaitRows(1000);
+  EXPECT_EQ(std::system(("flock " + data + " cp -a " + copies + "/. " + data).c_str()), 0);
+  int status;
+  waitpid(writer, &status, 0);
+  EXPECT_EQ(status, 0);
+
+  // Only what came between the two is missing.
+  const std::vector<std::string> rows = db.rows("SELECT k FROM t");
+  ASSERT_GT(rows.size(), kOld);
+  EXPECT_EQ(rows[kOld - 1] + rows[kOld], "-10");
+  int gaps = 0;
+  for (size_t i = kOld + 1; i < rows.size(); ++i)
+    gaps += std::stoi(rows[i]) != std::stoi(rows[i - 1]) + 1;
+  EXPECT_EQ(gaps, 1);
+  EXPECT_EQ(rows.back(), to_string(kNew - 1));
+}
+
 TEST(StoreDurability, FirstConnectsAtOnceMakeOneCatalog) {
   const support::Engine engine;
   for (int round = 0; round < 10; ++round) {
