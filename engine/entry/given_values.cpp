@@ -49,8 +49,8 @@ Value approximateAsText(double x, Arena& arena) {
 Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Arena& arena) {
   Value number;
   if (convertForStoring(text, SQL_DOUBLE, arena, number) != Conversion::Done) return text;
-  // Half a cent may have been computed a little too low: 41 * 0.075 is 3.0749999999999997. The digits
-  // that a double is sure of make 3.075, if they fill the column.
+  // Half a cent may have been computed a little too low: 41 * 0.075 is 3.0749999999999997. The
+  // digits that a double is sure of make 3.075, if they fill the column.
   constexpr int kSureDigits = std::numeric_limits<double>::digits10;
   if (isDecimal(wanted) && !param.compared &&
       std::abs(number.real) < std::pow(10.0, kSureDigits - param.scale))

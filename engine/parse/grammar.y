@@ -314,7 +314,7 @@ expression_list
 value_expression
   : term
   | value_expression '+' term { $$ = build.exp(kAdd, $1, $3); }
-  | value_expression JOINED term { $$ = build.exp(kAdd, $1, $3); $$->isJoined = true; }
+  | value_expression JOINED term { $$ = build.call(u"CONCAT", *build.append(build.list<SqlValExpList>($1), $3)); }
   | value_expression '-' term { $$ = build.exp(kSub, $1, $3); }
   ;
 term

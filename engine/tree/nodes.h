@@ -220,7 +220,6 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   SqlScalarCall* call = nullptr;  // kScalar
   SqlCase* caseExp = nullptr;     // kCase
   bool negated = false;           // only in pass-through mode; otherwise -x is parsed as 0 - x
-  bool isJoined = false;          // a || b, which is a + b but for texts that say numbers
   // SqlSetFunc bits. A set function has no node: SUM(a + b) is the addition with kSetSum.
   uint32_t setFunctions = 0;
   bool nestedSetFunction = false;  // as in SUM(SUM(a)), which validation refuses
@@ -245,9 +244,9 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   bool isArithmetic() const { return type >= SqlExpType::kAdd && type <= SqlExpType::kDiv; }
   bool isProduct() const { return type == SqlExpType::kMul || type == SqlExpType::kDiv; }
   // Whether the markers in it are of the type that it is wanted in, as in SET c = ? + 1. They
-  // aren't in day + ? * 7, nor in ? || ? if that makes a number of two texts.
+  // aren't in day + ? * 7.
   bool sharesType(XoType wanted) const {
-    return isArithmetic() && !(isProduct() && isDateTime(wanted)) && !(isJoined && !isText(wanted));
+    return isArithmetic() && !(isProduct() && isDateTime(wanted));
   }
   bool holds(SqlValType valueType) const { return value && value->type == valueType; }
   // A literal, or a marker that counts as one.

@@ -392,7 +392,7 @@ class Rebuilder {
     for (size_t i = 0; i < chain.size(); ++i) put(isSumInProduct(i) ? "( " : "");
     expression(*chain.front()->left);
     for (size_t i = 0; i < chain.size(); ++i) {
-      chain[i]->isJoined ? put("||") : put(operatorSign(chain[i]->type));
+      put(operatorSign(chain[i]->type));
       expression(*chain[i]->right);
       put(isSumInProduct(i) ? ") " : "");
     }

@@ -68,7 +68,7 @@ std::vector<SqlValExp*> comparedBy(const SqlCond& cond) {
 // Whether it is a number, or the text of one that a marker got.
 bool saysNumber(const Validation& v, const SqlValExp* exp) {
   for (; exp->isArithmetic(); exp = exp->left)
-    if (exp->isJoined || !saysNumber(v, exp->right)) return false;
+    if (!saysNumber(v, exp->right)) return false;
   if (isMarker(exp) && exp->value->param.typedByValue)
     return v.hstmt.operandTypes[exp->value->param.number].number || isNumber(exp->resultType.code);
   const std::vector<SqlValExp*> operands = typingOperandsOf(v, *exp);
@@ -179,9 +179,8 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
   if (!isText(exp.resultType.code)) return;
   if (exp.isArithmetic()) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
-    if (!saysNumber(v, chain.front()->left) || !std::ranges::all_of(chain, [&](auto* link) {
-          return !link->isJoined && saysNumber(v, link->right);
-        }))
+    if (!saysNumber(v, chain.front()->left) ||
+        !std::ranges::all_of(chain, [&](auto* link) { return saysNumber(v, link->right); }))
       return;
     for (SqlValExp* link : chain) {
       takeAsNumber(v, *link->left);

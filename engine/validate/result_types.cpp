@@ -296,10 +296,6 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
     call.scale = type.scale;
   }
-  // These are computed as doubles, and interest takes all their digits: POWER(1 + rate, 30) - 1.
-  const bool isDouble = sameName(call.name, "POWER") || sameName(call.name, "DEGREES") ||
-                        sameName(call.name, "RADIANS");
-  if (isDecimal(type.code) && isDouble) call.scale = std::max(call.scale, kDoublePrecision);
   // ROUND(hits / people, 2) has the places that it asks for.
   const bool rounds = sameName(call.name, "ROUND") || sameName(call.name, "TRUNCATE");
   const SqlValExp& last = *call.arguments.back();
@@ -423,8 +419,8 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
     return withCount(type, std::max(countOf(type), std::min(count, most)));
   }
   if (!isSized && isDecimal(type.code) && call.function && call.function->typingArgument()) {
-    // Rounding 99.9 takes one digit more, and a power any number.
-    int whole = sameName(call.name, "POWER") ? kMaxDigits : 0;
+    // Rounding 99.9 takes one digit more.
+    int whole = 0;
     for (const SqlValExp* argument : call.arguments)
       whole = std::max(whole, digitsOf(*argument).whole + 1);
     return withDigits(type, {whole, type.scale});
