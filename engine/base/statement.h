@@ -20,7 +20,6 @@ class Evaluator;
 // The type that the literal of a marker's value would have.
 struct OperandType {
   int code = 0;    // 0: there is no value yet, or it is NULL
-  int scale = 0;   // the digits behind the point
   int number = 0;  // for a text that says a number, the type of that number
   bool operator==(const OperandType&) const = default;
 };

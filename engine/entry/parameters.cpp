@@ -185,7 +185,6 @@ void Parameters::findLiteral(Marker& marker) {
     const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
                                            : convert(marker.given, SQL_VARCHAR, values_);
     marker.written = copyText(platform::trim(written.text()), SQL_VARCHAR, values_).text().data();
-    marker.type.scale = DecimalDigits(marker.written).places();
   }
   // Beside a date, a text is the date that it says: day > ? - 7.
   if (marker.number.isEmpty() && hasDate(marker.described.type) &&
@@ -298,9 +297,7 @@ bool Parameters::suits(const Marker& marker, const OperandType& planned) {
     return isNumber(planned.code) &&
            std::ranges::all_of(marker.places, [](auto* place) { return nullsAllItTypes(*place); });
   }
-  const bool digitsCount =
-      std::ranges::any_of(marker.places, [](auto* place) { return place->param.digitsCount; });
-  return marker.type.code == planned.code && marker.type.number == planned.number && !digitsCount;
+  return marker.type == planned;
 }
 
 std::vector<OperandType> Parameters::operandTypes(const std::vector<OperandType>& planned) const {

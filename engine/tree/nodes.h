@@ -159,7 +159,6 @@ struct SqlParam {
   // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
   bool inQuotient = false;        // where 20 counts as 20.0
-  bool digitsCount = false;       // the plan also depends on how many places the literal has
   bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
   bool takesNoDigits = false;     // as a text, which refuseTextOfNumber is for
 };

@@ -81,9 +81,9 @@ bool mayGiveSum(const SqlValExp* exp) {
   return exp->isArithmetic() || std::ranges::any_of(resultsOfChoice(*exp), mayGiveSum);
 }
 
-void planAs(SqlParam& marker, XoType code, int scale) {
+void planAs(SqlParam& marker, XoType code) {
   if (marker.inQuotient && isNumber(code)) code = SQL_DOUBLE;
-  describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
+  describeMarker(marker, {.code = code, .nullable = 1});
   marker.typedByValue = true;
 }
 
@@ -108,7 +108,7 @@ void freeMarker(const Validation& v, SqlParam& marker) {
   marker.isFree = true;
   const std::vector<OperandType>& types = v.hstmt.operandTypes;
   if (marker.number < std::ssize(types) && types[marker.number].code)
-    planAs(marker, types[marker.number].code, types[marker.number].scale);
+    planAs(marker, types[marker.number].code);
 }
 
 MarkerGroups freeComparedMarkers(const Validation& v, const std::vector<SqlCond*>& conditions) {
@@ -192,9 +192,9 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
   if (isMarker(&exp)) {
     SqlParam& marker = exp.value->param;
     if (!marker.typedByValue) return;
-    const OperandType& type = v.hstmt.operandTypes[marker.number];
-    if (!type.number) return;
-    planAs(marker, type.number, type.scale);
+    const int number = v.hstmt.operandTypes[marker.number].number;
+    if (!number) return;
+    planAs(marker, number);
   } else {
     const std::vector<SqlValExp*> operands = typingOperandsOf(v, exp);
     if (operands.empty()) return;

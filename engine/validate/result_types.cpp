@@ -90,13 +90,6 @@ Digits digitsOf(const SqlTypeInfo& type) {
 // 1.5 is a DOUBLE, but beside a decimal it counts with the digits it has.
 Digits digitsOf(const SqlValExp& exp) {
   if (exp.holds(SqlValType::kNull)) return {0, 0};
-  if (exp.isLiteral() && exp.holds(SqlValType::kParam)) {
-    // The plan serves all values with as many places.
-    exp.value->param.digitsCount = true;
-    const int scale = std::clamp(exp.value->param.scale, 0, kMaxDigits);
-    return isInteger(exp.resultType.code) ? digitsOf(exp.resultType)
-                                          : Digits{kMaxDigits - scale, scale};
-  }
   if (!exp.holds(SqlValType::kLiteral)) return digitsOf(exp.resultType);
   const std::string text =
       exp.value->text.empty() ? displayText(exp.value->value) : std::string(exp.value->text);
@@ -138,7 +131,7 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
     case SqlValType::kParam:
       if (node.param.typedByValue) {
         const SqlTypeInfo type = defaultType(tree, node.param.type, true);
-        return isDecimal(type.code) ? withDigits(type, {0, node.param.scale}) : type;
+        return isDecimal(type.code) ? withDigits(type, {kMaxDigits, kDoublePrecision}) : type;
       }
       if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
       return makeTypeInfo(tree, node.param.type, {}, node.param.length, node.param.precision, 0,
