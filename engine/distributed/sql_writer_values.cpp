@@ -227,7 +227,10 @@ void SqlWriter::marker(const Value& value) {
 Value SqlWriter::valueOf(const SqlValExp& exp, XoType context) {
   Evaluator& evaluator = *target_.statement().evaluator;
   const Arena::Scope scope(evaluator.scratch());
-  return copyValue(asWritten(exp, evaluator.evaluate(exp, outerRow_), context, memory_), memory_);
+  const Value value = asWritten(exp, evaluator.evaluate(exp, outerRow_), context, memory_);
+  // Beside a decimal, the 1.19 of 1 + 19.0 / 100 has the digits that it shows.
+  const bool countsAsDecimal = isDecimal(context) && isFloating(value.type);
+  return copyValue(countsAsDecimal ? convert(value, context, memory_) : value, memory_);
 }
 
 }  // namespace engine

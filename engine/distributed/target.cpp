@@ -194,7 +194,7 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
   for (SqlValExp* operand : {exp.left, exp.right}) {
     const XoType own = operand->resultType.code;
     const bool fits = isWhole(own) || (isDouble(type) && isDouble(own)) ||
-                      (isDecimal(type) && (isDecimal(own) || operand->isLiteral()));
+                      (isDecimal(type) && (isDecimal(own) || isFixed(*operand)));
     if (!fits || !isNumber(own) || !canSend(*operand)) return false;
     // To most databases 1.5 is a decimal.
     inFloatingPoint |= isDouble(own) && !isFixed(*operand);
