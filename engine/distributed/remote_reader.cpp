@@ -9,6 +9,7 @@
 #include "engine/distributed/translation.h"
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
+#include "engine/plan/search_plan.h"
 
 namespace engine {
 namespace {
@@ -46,6 +47,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         joined_(layout_),
         keptKeys_(evaluator_, layout_, keysOfSameRows(group_), conjunctsOf(group_.restOfMatch)),
         call_(*group_.last, *this) {
+    if (!outer_ && !query.isCorrelated()) sendListInParts();
     // Whether the text can say what follows the join must be known before it runs.
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();
@@ -77,6 +79,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     close();
     asked_ = false;
     waiting_.clear();
+    partEnd_ = 0;
     if (!kept_ && !keptKeys_.empty() && rowsGiven_ >= rowsBeforeKeeping_) keepRows();
     // Where the key fails, the test of each row tells whether that is an error.
     areFound_ =
@@ -92,7 +95,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       // that found no match are known.
       if (!result_ && !ask()) return false;
       if (result_ && fetch()) continue;
-      if (!outer_) return false;
+      if (!outer_ && listed_.empty()) return false;
       if (group_.keepsUnmatched) addUnmatched();
     } while (!sink.full());
     return true;
@@ -103,7 +106,7 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   // Sends the next text, unless no row could match its block. False when there is no further one.
   bool ask() {
-    if (!outer_ && std::exchange(asked_, true)) return false;
+    if (!outer_ && (listed_.empty() ? std::exchange(asked_, true) : !startPart())) return false;
     if (outer_ && !gatherOuterRows()) return false;
     // A block whose text is too long is halved, and the other rows wait for the next. If even a
     // single row's text is too long, the engine tests some conditions itself.
@@ -149,6 +152,44 @@ class GroupReader final : public RemoteReader, private RowSink {
     return group_.sentKeys.empty() ? std::max(configured, kRowsInKeylessBlock) : configured;
   }
 
+  // Of `id IN (SELECT ...)` with more values than a text can take, each text gets some of them, as
+  // in a join, if the table has an index to find them by. A whole number equals only one of them,
+  // so no row comes twice.
+  void sendListInParts() {
+    for (const SqlLogicExp* conjunct : conjunctsOf(group_.restOfMatch)) {
+      const SqlCond* const cond = conjunct->cond;
+      SqlStmtNode* const list = cond && cond->op == kOpIn ? rangeOf(*cond) : nullptr;
+      const SqlColNode* const column = list ? cond->left->column() : nullptr;
+      if (!column || !list->isQuery() || list->isCorrelated() || !isInteger(cond->compareType) ||
+          !findIndexOnColumn(*column->table, column->columnNumber) ||
+          !group_.target.isWritten(*cond->left, *cond))
+        continue;
+      const Arena::Scope scope(evaluator_.scratch());
+      for (const Value& value : evaluator_.valuesOf(*list, nullptr))
+        if (!value.isNull()) listed_.push_back(copyValue(value, listMemory_));
+      if (listed_.empty()) return;
+      const auto compared = [](const Value& a, const Value& b) { return compareValues(a, b); };
+      std::ranges::sort(listed_, [&](auto& a, auto& b) { return compared(a, b) < 0; });
+      const auto repeated =
+          std::ranges::unique(listed_, [&](auto& a, auto& b) { return compared(a, b) == 0; });
+      listed_.erase(repeated.begin(), repeated.end());
+      group_.takeOverNothing();
+      group_.sentKeys.push_back({cond, cond->left, nullptr});
+      return;
+    }
+  }
+
+  bool startPart() {
+    constexpr size_t kCharactersForValue = 80;  // so that the text has room for the rest
+    partStart_ = partEnd_;
+    partEnd_ = std::min(
+        partStart_ +
+            std::min<size_t>(statement_.connection.properties.joinBlockSize,
+                             maxTranslatedQueryLength(statement_.connection) / kCharactersForValue),
+        listed_.size());
+    return partStart_ < partEnd_;
+  }
+
   bool gatherOuterRows() {
     if (!waiting_.empty()) return true;
     outerMemory_.reset();
@@ -166,6 +207,8 @@ class GroupReader final : public RemoteReader, private RowSink {
   OuterBlock makeBlock(size_t rows) {
     OuterBlock block{.row = rows == 1 ? &*joined_ : nullptr};
     block.keys.resize(group_.sentKeys.size());
+    if (!listed_.empty())
+      block.keys.back().assign(listed_.begin() + partStart_, listed_.begin() + partEnd_);
     if (!outer_) return block;
     TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.", rows);
     block_.clear();
@@ -393,6 +436,10 @@ class GroupReader final : public RemoteReader, private RowSink {
   JoinKeys keys_;
   JoinTable block_;
   ScratchRow joined_;
+
+  std::vector<Value> listed_;  // those that are sent in parts
+  size_t partStart_ = 0, partEnd_ = 0;
+  Arena listMemory_;
 
   JoinKeys keptKeys_;
   std::optional<JoinTable> kept_;

@@ -25,6 +25,7 @@ class HashedSide {
     Entry& entry = rows_.add(key, row);
     if (ranges_.isUsable() && entry.place >= firstSorted_) ranges_.add(entry, row);
   }
+  bool has(JoinKeys::Key key) { return rows_.find(key); }
   // After the last row and before the first search.
   void finish() { ranges_.finish(); }
   void clear();

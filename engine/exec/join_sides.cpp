@@ -25,6 +25,7 @@ JoinSides::JoinSides(SqlStmtNode& node, RowStream* outer, RowBuffer* derived)
     : DirectReader(node, derived),
       outer_(outer),
       left_(node.tables.front()->joinType == SqlJoinType::kLeft),
+      purpose_(node.tables.front()->joinPurpose),
       conditions_(conditionsOf(node, evaluator_)),
       keys_(evaluator_, table_, conditions_.equalities, besideKeys(conditions_)),
       limit_(memoryFor(statement_.connection.cacheOptions)),
@@ -38,7 +39,7 @@ void JoinSides::startOuterRows() {
 
 // A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.
 bool JoinSides::acceptsNullRow() {
-  if (!left_ || node_.where) return false;
+  if (!left_ || node_.where || purpose_ == SqlJoinPurpose::kHasMatch) return false;
   fillWithNulls(*row_);
   return allHold(conditions_.filtering);
 }

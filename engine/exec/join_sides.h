@@ -21,6 +21,10 @@ class JoinSides : public DirectReader {
   // The memory that a way may take.
   const MemoryLimit& limit() const { return limit_; }
   bool isLeftJoin() const { return left_; }
+  // An EXISTS joins no values, and its conditions are all equalities.
+  bool isOnlyTested() const { return purpose_ != SqlJoinPurpose::kValues; }
+  // Whether no further match matters to an outer row.
+  bool isDecided(bool matched) const { return matched && isOnlyTested(); }
   // A correlated subquery begins anew with each row of the enclosing query.
   bool isCorrelated() const { return table_.query->isCorrelated(); }
   // Otherwise only the presence of rows counts.
@@ -56,7 +60,7 @@ class JoinSides : public DirectReader {
     statement_.checkAbort();
     if (!allHold(conditions_.matching)) return false;
     matched = true;
-    return allHold(conditions_.filtering);
+    return purpose_ != SqlJoinPurpose::kHasNoMatch && allHold(conditions_.filtering);
   }
   // Makes it the NULL row of a LEFT JOIN, for an outer row that nothing matches.
   bool acceptsNullRow();
@@ -76,6 +80,7 @@ class JoinSides : public DirectReader {
 
   RowStream* const outer_;
   const bool left_;
+  const SqlJoinPurpose purpose_;
   const JoinConditions conditions_;
   JoinKeys keys_;
   const MemoryLimit limit_;

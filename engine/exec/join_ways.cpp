@@ -44,8 +44,8 @@ bool HashedTable::read(MemoryLimit limit) {
   for (sides_.startScan(); sides_.nextRecord();) {
     fits = !limit.reachedBy(records_.size(), records_.bytes());
     if (!fits) break;
-    if (const JoinKeys::Key key = sides_.keys().innerKey(sides_.row()))
-      records_.add(key, sides_.row());
+    const JoinKeys::Key key = sides_.keys().innerKey(sides_.row());
+    if (key && !(sides_.isOnlyTested() && records_.has(key))) records_.add(key, sides_.row());
   }
   recordsPerKey_ = records_.rowsPerKey();
   return fits;
@@ -171,6 +171,7 @@ bool HashedOuterRows::next() {
   SqlRow& row = sides_.row();
   while (scanning_) {
     while (HashedSide::Entry* const outerRow = rows_.nextCandidate()) {
+      if (sides_.isDecided(outerRow->matched)) break;  // and so are the others of its key
       rows_.load(*outerRow, row);
       if (sides_.acceptsMatch(outerRow->matched)) return true;
     }
@@ -231,7 +232,7 @@ template <class Way>
 bool ForEachOuterRow<Way>::next() {
   if (!sides_.row().outer && !moveToNextOuterRow()) return false;
   do {
-    while (way().loadCandidate()) {
+    while (!sides_.isDecided(matched_) && way().loadCandidate()) {
       if (sides_.acceptsMatch(matched_)) return true;
     }
     if (!std::exchange(matched_, true) && sides_.acceptsNullRow()) return true;

@@ -3,12 +3,14 @@
 #include "engine/base/preparation_budget.h"
 #include "engine/base/trace.h"
 #include "engine/parse/parse.h"
+#include "engine/plan/exists_joins.h"
 #include "engine/plan/join_plan.h"
 #include "engine/plan/result_table.h"
 #include "engine/plan/rewrites.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/provider/distribution.h"
+#include "engine/storage/store_access.h"
 #include "engine/tree/print.h"
 #include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
@@ -176,6 +178,9 @@ void planStatement(DamStmt& statement) {
   // A view is stored as text, in which two comparisons would forget the type of their BETWEEN.
   if (root.type != DAM_CREATE_VIEW) {
     rewriteAllConditions(root, [&](SqlLogicExp* exp) { return splitNotBetween(tree, exp); });
+    if (takesDirectRoad(statement.connection)) {
+      for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) joinExistsQueries(tree, *node);
+    }
     setParent(&root, nullptr);
   }
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {

@@ -373,6 +373,9 @@ enum SqlTableFlags : uint16_t {
 
 enum class SqlJoinType : int16_t { kInner = 1, kLeft, kRight, kFull, kNone };
 
+// What an outer row is joined for: the values that match it, or only to know whether any does.
+enum class SqlJoinPurpose : int16_t { kValues, kHasMatch, kHasNoMatch };
+
 // The same join, seen from its other side.
 constexpr SqlJoinType mirrored(SqlJoinType type) {
   using enum SqlJoinType;
@@ -390,6 +393,7 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   // How this table is joined to those before it.
   SqlJoinType joinType = SqlJoinType::kNone;
   SqlLogicExp* joinCondition = nullptr;
+  SqlJoinPurpose joinPurpose = SqlJoinPurpose::kValues;  // from planning
 
   // From the schema.
   WideText path;

@@ -1,0 +1,89 @@
+#include "engine/plan/exists_joins.h"
+
+#include "engine/base/trace.h"
+#include "engine/plan/chains.h"
+#include "engine/plan/join_plan.h"
+
+namespace engine {
+namespace {
+
+bool isStored(const SqlTableNode& table) { return table.flags & kTableBase && !table.query; }
+
+// cust = c.id, which sets a column of the subquery's table equal to one of `query`.
+bool isLookup(const SqlCond* cond, const SqlStmtNode& query) {
+  if (!cond || cond->op != kOpEqual) return false;
+  const auto isPlain = [](const SqlValExp& side) {
+    return side.column() && !side.negated && side.column()->arrayIndex == kNotSet;
+  };
+  if (!isPlain(*cond->left) || !isPlain(*cond->right)) return false;
+  const SqlStmtNode *left = cond->left->column()->outerStmt,
+                    *right = cond->right->column()->outerStmt;
+  return (left == &query && !right) || (!left && right == &query);
+}
+
+bool onlyLooksUp(SqlStmtNode& subquery, const SqlStmtNode& query) {
+  if (subquery.type != DAM_SELECT || subquery.tables.size() != 1 || subquery.nextUnion ||
+      subquery.top != kNotSet || !subquery.groupBy.empty() || subquery.having ||
+      hasSetFunction(&subquery.selectList) || !isStored(*subquery.tables.front()))
+    return false;
+  bool hasLookup = false;
+  for (SqlLogicExp* conjunct : conjunctsOf(subquery.where)) {
+    if (isLookup(conjunct->cond, query)) {
+      hasLookup = true;
+    } else if (std::ranges::any_of(nodesOf<SqlColNode>(conjunct), &SqlColNode::isCorrelated) ||
+               std::ranges::any_of(nodesOf<SqlStmtNode>(conjunct), &SqlStmtNode::isQuery) ||
+               std::ranges::any_of(nodesOf<SqlCond>(conjunct),
+                                   [](const SqlCond* cond) { return mayFail(*cond); })) {
+      return false;
+    }
+  }
+  return hasLookup;
+}
+
+SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
+  SqlTableNode& table = *subquery.tables.front();
+  table.number = table.processOrder = number;
+  for (SqlColNode* column : table.columns) {
+    column->tableNumber = column->tableProcessOrder = number;
+    column->usage = 0;
+  }
+  for (SqlValExp* exp : nodesOf<SqlValExp>(subquery.where)) {
+    SqlColNode* const column = exp->column();
+    if (!column) continue;
+    if (column->isCorrelated()) {
+      column->outerStmt = nullptr;
+      exp->evalClass = EvalClass::kColumn;
+    } else {
+      column->tableNumber = column->tableProcessOrder = number;
+      table.columns[column->columnNumber]->usage |= kUsedInCondition;
+    }
+  }
+  table.joinType = SqlJoinType::kLeft;
+  table.joinCondition = subquery.where;
+  return table;
+}
+
+}  // namespace
+
+void joinExistsQueries(XmTree& tree, SqlStmtNode& node) {
+  if (!node.isQuery() || node.isCorrelated() || node.tables.empty() ||
+      !std::ranges::all_of(node.tables,
+                           [](auto* table) { return table->query || isStored(*table); }))
+    return;
+  Operands others;
+  for (SqlLogicExp* conjunct : conjunctsOf(node.where)) {
+    const SqlCond* const cond = conjunct->cond;
+    SqlStmtNode* const subquery = cond && cond->op & kOpExists ? cond->left->query() : nullptr;
+    if (!subquery || !onlyLooksUp(*subquery, node)) {
+      others.push_back(conjunct);
+      continue;
+    }
+    SqlTableNode& table = tableOf(*subquery, node.tables.size());
+    table.joinPurpose = cond->op & kOpNot ? SqlJoinPurpose::kHasNoMatch : SqlJoinPurpose::kHasMatch;
+    node.tables.append(tree, &table);
+    TRACE(TM_INFORMATION, "The EXISTS on table:%ls is processed as a join.", table.name);
+  }
+  node.where = chainOf(tree, SqlLogicType::kAnd, others);
+}
+
+}  // namespace engine
