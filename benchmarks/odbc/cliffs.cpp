@@ -148,6 +148,23 @@ class Tables {
 
   std::string store() const { return hostIn(store_); }
   std::string files() const { return hostIn(setup_); }
+  // A data source in which SQLite's file is two databases. They have an index on `id`.
+  std::string databases() const {
+    runSqlite(
+        "CREATE UNIQUE INDEX IF NOT EXISTS t_id ON t (id);\n"
+        "CREATE UNIQUE INDEX IF NOT EXISTS u_id ON u (id);\n");
+    std::string list;
+    for (const char* name : {"one", "two"})
+      list += "[Database " + std::string(name) + "]\nConnect=" + sqlite() + "\n";
+    distributed_.write("databases.ini", list);
+    return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;Host=" +
+           distributed_.write(
+               "bremdm.ini",
+               "[DataModel]\nVersion=1536\n[Service_0]\nServiceName=Local\nServiceType=10\n"
+               "ServiceEngineJoinBlockSize=1000\n[DataSource_0]\nServiceName=Local\n"
+               "DataSourceName=Default\nDataSourceIPType=LFDQP\nDataSourceIPSchemaPath=.\n"
+               "DataSourceLogonMethod=Anonymous\n");
+  }
   std::string sqlite() const { return "DRIVER=SQLite3;StepAPI=1;Database=" + database_; }
 
  private:
@@ -162,7 +179,7 @@ class Tables {
     if (std::system(command.c_str()) != 0) throw std::runtime_error("sqlite3 has failed");
   }
 
-  const platform::TemporaryFolder store_, files_, setup_;
+  const platform::TemporaryFolder store_, files_, setup_, distributed_;
   const std::string onStore_ = ownConnectString(store_),
                     onFiles_ = ownConnectString(setup_, files_.path());
   const std::string database_ = store_.pathOf("sqlite.db"), import_ = store_.pathOf("import");
@@ -222,6 +239,31 @@ void people(Tables& tables, int size) {
              });
 }
 
+// Sales, each of a customer and with items from shops, and the areas of customers and shops.
+void shops(Tables& tables, int size) {
+  constexpr int kAreas = 25, kShops = 500;
+  const int customers = size / 10, sales = size / 3;
+  const auto scattered = [](int row, int count) { return row * 7919L % 1'000'003 % count; };
+  tables.add("area", {{"id"}, {"kind"}}, kAreas,
+             [](int row, std::vector<double>& numbers, std::string&) {
+               numbers = {1.0 * row, 1.0 * (row % 5)};
+             });
+  for (const auto& [name, count] : {std::pair("shop", kShops), {"cust", customers}}) {
+    tables.add(name, {{"id"}, {"area"}}, count,
+               [=](int row, std::vector<double>& numbers, std::string&) {
+                 numbers = {1.0 * row, 1.0 * scattered(row, kAreas)};
+               });
+  }
+  tables.add("sale", {{"id"}, {"cust"}}, sales,
+             [=](int row, std::vector<double>& numbers, std::string&) {
+               numbers = {1.0 * row, 1.0 * scattered(row, customers)};
+             });
+  tables.add("item", {{"sale"}, {"shop"}, {"price"}}, size,
+             [=](int row, std::vector<double>& numbers, std::string&) {
+               numbers = {1.0 * (row / 3), 1.0 * scattered(row, kShops), 1.0 * (row % 100)};
+             });
+}
+
 // The same texts in a code page and in UTF-8.
 void encoded(Tables& tables, int size) {
   const auto row = [](int row, std::vector<double>& numbers, std::string& text) {
@@ -244,6 +286,10 @@ void definitions(Tables& tables, int size) {
 }
 
 // ---- The cliffs
+
+constexpr char kPricesInAreas[] =
+    "SELECT SUM(i.price) FROM cust c, sale s, item i, shop p, area a WHERE s.cust = c.id AND "
+    "i.sale = s.id AND i.shop = p.id AND c.area = p.area AND p.area = a.id AND a.kind = 1";
 
 using Place = std::string (Tables::*)() const;
 constexpr Place kStore = &Tables::store, kFiles = &Tables::files, kSqlite = &Tables::sqlite;
@@ -432,6 +478,44 @@ int main(int count, char** arguments) {
        query("SELECT COUNT(*) FROM t a, t c, u b WHERE a.id = b.id + 1 AND b.id = c.id + 1"),
        kFiles,
        query("SELECT COUNT(*) FROM t a, u b, t c WHERE a.id = b.id + 1 AND b.id = c.id + 1")},
+      {"store: a constant on the smallest of five tables",
+       2,
+       shops,
+       {45'000, 450'000},
+       kStore,
+       query(kPricesInAreas)},
+      {"files: a constant on the smallest of five tables",
+       2,
+       shops,
+       {45'000, 450'000},
+       kFiles,
+       query(kPricesInAreas)},
+      {"two databases: a range on one, beside that first",
+       2,
+       narrow,
+       {100'000, 1'000'000},
+       &Tables::databases,
+       query("SELECT SUM(b.v) FROM one.t a, two.u b WHERE a.id = b.id AND b.v < 50"),
+       &Tables::databases,
+       query("SELECT SUM(b.v) FROM two.u b, one.t a WHERE a.id = b.id AND b.v < 50 "
+             "HINT JOIN QUERY ORDER")},
+      {"two databases: IN with 4,000 values, beside the join",
+       2,
+       narrow,
+       {100'000, 1'000'000},
+       &Tables::databases,
+       query("SELECT SUM(v) FROM one.t WHERE id IN (SELECT id FROM two.u WHERE id < 4000)"),
+       &Tables::databases,
+       query("SELECT SUM(a.v) FROM two.u b, one.t a WHERE a.id = b.id AND b.id < 4000 "
+             "HINT JOIN QUERY ORDER")},
+      {"store: EXISTS beyond memory, beside the join",
+       1.5,
+       narrow,
+       {300'000, 3'000'000},
+       kStore,
+       query("SELECT COUNT(*) FROM t WHERE EXISTS (SELECT * FROM u WHERE u.id = t.id)"),
+       kStore,
+       query("SELECT COUNT(*) FROM t, u WHERE u.id = t.id")},
       {"store: NOT IN with 1,000 texts",
        2,
        narrow,

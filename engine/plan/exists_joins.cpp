@@ -66,7 +66,7 @@ SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
 }  // namespace
 
 void joinExistsQueries(XmTree& tree, SqlStmtNode& node) {
-  if (!node.isQuery() || node.isCorrelated() || node.tables.empty() ||
+  if (node.type != DAM_SELECT || node.isCorrelated() || node.tables.empty() ||
       !std::ranges::all_of(node.tables,
                            [](auto* table) { return table->query || isStored(*table); }))
     return;

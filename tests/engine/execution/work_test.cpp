@@ -91,6 +91,10 @@ TEST(Work, GrowsWithStoredTables) {
           {"FROM a, b WHERE b.digit = a.digit AND b.num BETWEEN a.num AND a.num + 1"},
           {"FROM a, b WHERE a.num BETWEEN b.num AND b.num + 1", "the outer rows are hashed"},
           {"FROM a, b WHERE a.num + b.num < 5", "each of its rows is tried", kSquare},
+          // By the digit alone, c and a would make a tenth of all pairs.
+          {"FROM a, b, a c WHERE c.digit = 1 AND a.digit = c.digit AND b.num = a.num AND b.num = "
+           "c.num",
+           "rows are joined in another"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are hashed"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num > a.num AND num < a.num + 2)"},
           {"FROM a WHERE digit IN (SELECT digit FROM b WHERE num = a.num)", "its rows are hashed"},
@@ -113,7 +117,8 @@ TEST(Work, GrowsWithStoredTablesThatOutgrowMemory) {
           {"FROM a, b WHERE a.num BETWEEN b.num AND b.num + 1", "the outer rows are hashed"},
           {"FROM a, b WHERE b.num BETWEEN a.num AND a.num + 1", "the outer rows are hashed"},
           {"FROM a, b WHERE b.digit / 5 = a.digit / 5 AND b.num BETWEEN a.num AND a.num + 1"},
-          {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are indexed"},
+          {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "both sides are sorted"},
+          {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num + 0)", "its rows are indexed"},
           {"FROM a WHERE num IN (SELECT num + 1 FROM b)"},
       },
       [&](support::EngineOptions options, int rows) {
