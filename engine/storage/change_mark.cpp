@@ -27,7 +27,7 @@ constexpr auto kShortestLease = 5s;
 
 // The first to claim a folder waits for a second before he writes. But a virtual machine may be
 // stopped in between, and not know it.
-constexpr auto kBetweenLooks = 1ms;
+constexpr auto kBetweenReadings = 1ms;
 
 // SMB's clients can neither read nor write what is locked on the server, and need the claim's note.
 struct flock behindNote(short kind) {
@@ -99,7 +99,7 @@ bool ChangeMark::tryTake() {
     isClaimed = unshared_.emplace(file.descriptor()).status().st_size > 0;
     file_ = std::move(file);
   }
-  nextLook_ = platform::BootClock::now() + kBetweenLooks;
+  nextLook_ = platform::BootClock::now() + kBetweenReadings;
   locksOthersOut_ = !isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()));
   if (locksOthersOut_ && !isClaimed) return true;
   if (!claim_) claim_.emplace(path(), folder_, locksOthersOut_);
@@ -117,7 +117,7 @@ bool ChangeMark::tryClaim() {
 bool ChangeMark::hasBeenClaimed() {
   const auto now = platform::BootClock::now();
   if (!file_ || now < nextLook_) return false;
-  nextLook_ = now + kBetweenLooks;
+  nextLook_ = now + kBetweenReadings;
   return platform::FileStatus::of(file_.descriptor()).st_size > 0;
 }
 
