@@ -145,8 +145,7 @@ struct SqlParam {
 
   int32_t number = kNotSet;  // from 0
   XoType type = XO_TYPE_NONE;
-  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or one of
-  // those.
+  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or kAnyValue.
   int32_t kind = 0;
   int32_t nullable = 0;
   int32_t length = 0;
