@@ -18,6 +18,7 @@ inline constexpr const char* kPartOfDate = "YEAR(x), MONTH(x) and the like";
 inline constexpr Equivalent kEquivalents[] = {
     {"%", "MOD(a, b)"},
     {"%s", "? for a parameter"},
+    {") t (", "the names inside, as in (SELECT x AS a FROM y) AS t"},
     {"BOOLEAN", "BIT"},
     {"CEIL", "CEILING(x)"},
     {"CHARINDEX", "POSITION(part, x)"},

@@ -78,6 +78,11 @@ int Lexer::sql_yylex(const char16_t*& value) {
   // Python's other drivers write %s and %(name)s for a parameter.
   if (token == '%') foreign_ = peek() == 's' || peek() == '(' ? u"%s" : u"%";
   if (previous >= 0x80 && isForeign(before, token)) foreign_ = before;
+  // (SELECT ...) AS t (a, b)
+  if (token == '(' && followsQuery_ && previous != TOKEN_AS) foreign_ = u") t (";
+  const bool isName = token == TOKEN_IDENTIFIER || token == TOKEN_T || token == TOKEN_D;
+  followsQuery_ = (previous == ')' && (token == TOKEN_AS || isName)) ||
+                  (followsQuery_ && previous == TOKEN_AS && isName);
   value = lastText_.data();
   hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;
   watchForPassword(token);

@@ -49,6 +49,7 @@ class Lexer {
   std::u16string_view lastText_ = u"";  // of the last word, name, literal or comment
   int lastToken_ = 0;
   std::u16string_view foreign_;  // the last word or sign that only other databases understand so
+  bool followsQuery_ = false;    // behind a closing parenthesis, the last token is an alias
   bool hasBlankInQuotes_ = false;
   int tokenCount_ = 0;
   // In a trial, the number of the token that is a name even if it's reserved, and the word if it

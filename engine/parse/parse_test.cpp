@@ -126,6 +126,8 @@ TEST_F(Parse, SaysWhatIsWrong) {
       {"SELECT interval - 1 FROM t", "The word interval is reserved"},
       {"CREATE TABLE t (a INTEGER, left INTEGER)", "The word left is reserved"},
       {"SELECT a FROM t GROUP a", "token <a>."},
+      {"SELECT a FROM (SELECT 1 FROM t) AS t (a)", "Write the names inside"},
+      {"SELECT a FROM (SELECT 1 FROM t) t (a)", "Write the names inside"},
       {")", "token <>"},
       {"CREATE USER u IDENTIFIED BY 'secret'", "token <********>"},
       {"SELECT " + std::string(600, '(') + "1", "parser internal stack overflow"},
