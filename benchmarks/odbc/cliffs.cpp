@@ -421,7 +421,7 @@ int main(int count, char** arguments) {
        kFiles,
        firstRow("SELECT id, v FROM t")},
       {"files: EXISTS, beside the store",
-       3,
+       5,
        narrow,
        {10'000, 100'000},
        kFiles,

@@ -153,14 +153,15 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   // Of `id IN (SELECT ...)` with more values than a text can take, each text gets some of them, as
-  // in a join, if the table has an index to find them by. A whole number equals only one of them,
-  // so no row comes twice.
+  // in a join, if the table has an index to find them by. A number equals only one of them, so no
+  // row comes twice; but a database may take a REAL for two of their neighbours.
   void sendListInParts() {
     for (const SqlLogicExp* conjunct : conjunctsOf(group_.restOfMatch)) {
       const SqlCond* const cond = conjunct->cond;
       SqlStmtNode* const list = cond && cond->op == kOpIn ? rangeOf(*cond) : nullptr;
       const SqlColNode* const column = list ? cond->left->column() : nullptr;
-      if (!column || !list->isQuery() || list->isCorrelated() || !isInteger(cond->compareType) ||
+      if (!column || !list->isQuery() || list->isCorrelated() || !isNumber(cond->compareType) ||
+          column->type.code == SQL_REAL ||
           !findIndexOnColumn(*column->table, column->columnNumber) ||
           !group_.target.isWritten(*cond->left, *cond))
         continue;

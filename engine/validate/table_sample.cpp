@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <mutex>
 #include <set>
 
 #include "engine/base/errors.h"
@@ -13,6 +15,7 @@
 #include "engine/tree/copy.h"
 #include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
+#include "platform/file_status.h"
 #include "platform/text.h"
 #include "sqlengine_provider.h"
 
@@ -77,14 +80,43 @@ std::vector<double> numbersOf(DamConn& connection, const std::u16string& text, s
   return numbers;
 }
 
-// By the length of the file and that of its first records, or as the provider says.
-double rowsOf(const DamConn& connection, const SqlTableNode& table) {
+// The samples that any thread has taken. After a fork, the mutex may be locked by a thread that
+// this process lacks, so nobody waits for it.
+class SampleMemory {
+ public:
+  std::optional<TableSample> find(const std::u16string& key) {
+    const std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!lock || !samples_.contains(key)) return std::nullopt;
+    return samples_[key];
+  }
+  void keep(const std::u16string& key, const TableSample& sample) {
+    constexpr size_t kMost = 1000;
+    const std::unique_lock lock(mutex_, std::try_to_lock);
+    if (!lock) return;
+    if (samples_.size() >= kMost) samples_.clear();
+    samples_[key] = sample;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::u16string, TableSample> samples_;
+};
+
+std::string fileOf(const DamConn& connection, const SqlTableNode& table) {
+  return csv_build_data_file_name(connection.schemaPath, table.owner, table.name, table.path);
+}
+
+// As the provider says; 0 if it doesn't.
+int rowsByProvider(const SqlTableNode& table) {
   for (const SqlIndex* index : table.indexes)
-    if (index->front()->type == DAM_INDEX_TABLE_STAT && index->front()->cardinality > 0)
-      return index->front()->cardinality;
-  if (!connection.usesBuiltInStore()) return 0;
-  const auto file = platform::File::tryOpen(
-      csv_build_data_file_name(connection.schemaPath, table.owner, table.name, table.path));
+    if (index->front()->type == DAM_INDEX_TABLE_STAT) return index->front()->cardinality;
+  return 0;
+}
+
+// By the length of the file and that of its first records.
+double rowsOf(const DamConn& connection, const SqlTableNode& table) {
+  if (!connection.usesBuiltInStore()) return rowsByProvider(table);
+  const auto file = platform::File::tryOpen(fileOf(connection, table));
   if (!file) return 0;
   std::string start(16 << 10, '\0');
   start.resize(file.readAt(0, start.data(), start.size()));
@@ -103,26 +135,42 @@ double extrapolated(double looks, double seen, double rows) {
   return std::max(high, 1.0);
 }
 
-}  // namespace
-
-std::optional<TableSample> sampleTable(DamStmt& statement, XmTree& tree, const SqlTableNode& table,
-                                       const std::vector<const SqlColNode*>& columns,
-                                       SqlLogicExp* condition) {
-  TableSample sample;
-  std::vector<double> numbers;
-  const bool isRead = succeedsQuietly([&] {
-    const std::u16string text = textOfSample(tree, table, columns, condition);
-    numbers = numbersOf(statement.connection, text, 2 + 2 * columns.size());
-  });
-  if (!isRead || numbers.empty()) return std::nullopt;
+std::optional<TableSample> takeSample(DamConn& connection, const SqlTableNode& table,
+                                      const std::u16string& text, size_t columns) {
+  const std::vector<double> numbers = numbersOf(connection, text, 2 + 2 * columns);
+  if (numbers.empty()) return std::nullopt;
   const double looks = numbers[0];
+  TableSample sample;
   sample.isWhole = looks < kSampledRows;
-  sample.rows = sample.isWhole ? looks : std::max(looks, rowsOf(statement.connection, table));
+  sample.rows = sample.isWhole ? looks : std::max(looks, rowsOf(connection, table));
   sample.share = std::max(numbers[1], sample.isWhole ? 0 : .5) / std::max(looks, 1.0);
   for (size_t i = 2; i < numbers.size(); i += 2)
     sample.distinct.push_back(sample.isWhole
                                   ? std::max(numbers[i + 1], 1.0)
                                   : extrapolated(numbers[i], numbers[i + 1], sample.rows));
+  return sample;
+}
+
+}  // namespace
+
+std::optional<TableSample> sampleTable(DamStmt& statement, XmTree& tree, const SqlTableNode& table,
+                                       const std::vector<const SqlColNode*>& columns,
+                                       SqlLogicExp* condition) {
+  static SampleMemory memory;
+  DamConn& connection = statement.connection;
+  std::optional<TableSample> sample;
+  succeedsQuietly([&] {
+    const std::u16string text = textOfSample(tree, table, columns, condition);
+    // It is good for as long as the table keeps its size.
+    const int64_t size = connection.usesBuiltInStore()
+                             ? platform::FileStatus::of(fileOf(connection, table)).st_size
+                             : rowsByProvider(table);
+    const std::u16string key =
+        text + platform::toUtf16(connection.schemaPath + std::to_string(size));
+    if ((sample = memory.find(key))) return;
+    sample = takeSample(connection, table, text, columns.size());
+    if (sample) memory.keep(key, *sample);
+  });
   return sample;
 }
 
