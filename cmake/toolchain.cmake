@@ -27,14 +27,11 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
-# A new compiler's new warning must not stop a user's build, which has no tests.
-if(WITH_TESTS)
-  add_compile_options(-Werror)
-endif()
+# A user's build has no tests, and nobody to heed its warnings, of which a new compiler has new ones.
 # GCC 12 reports overlaps that don't exist in std::string's own code, hence -Wno-restrict. Only the
 # fuzzer is built with another compiler.
-if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-restrict)
+if(WITH_TESTS AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  add_compile_options(-Werror -Wall -Wextra -Wno-missing-field-initializers -Wno-restrict)
 else()
   add_compile_options(-w)
 endif()
