@@ -251,9 +251,10 @@ class RestrictionCopier {
   bool toColumnType(Value& value, const SqlCond& condition, bool& exact) {
     Arena& arena = evaluation_->scratch();
     const XoType type = condition.left->column()->type.code;
-    const XoType compared = condition.compareType != XO_TYPE_NONE
-                                ? condition.compareType
-                                : comparisonType(*condition.left, condition.right, condition.third);
+    const XoType compared =
+        condition.compareType != XO_TYPE_NONE
+            ? condition.compareType
+            : comparisonType(*condition.left, condition.right, condition.third, condition.op);
     if (value.isNull()) value = Value::null(type);
     if (value.isNull() || type == XO_TYPE_ANY) return true;
     if (!makeComparable(value, compared, arena)) return false;

@@ -94,17 +94,20 @@ int matchLoosely(const Char* pattern, const Char* text) {
 
 }  // namespace
 
-XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third) {
+XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third,
+                      uint32_t op) {
   XoType type = typeOf(left);
   if (!right) return type;
   for (const SqlValExp* other : {right, third})
     if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
-  // But the REAL 0.1 of a subquery is another number as a DOUBLE.
+  // But the REAL 0.1 of a subquery is another number as a DOUBLE, and beside a number a text is
+  // ordered as the one that it says: '10' is more than 9.
   const auto columnDecides = [&](const SqlValExp& other) {
     return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
            other.evalClass == EvalClass::kConstant &&
-           !(isFloating(type) && typeOf(other) == SQL_REAL);
+           !(isFloating(type) && typeOf(other) == SQL_REAL) &&
+           !(op & kOpOrder && isText(type) && isNumber(typeOf(other)));
   };
   if (!columnDecides(*right)) type = combined(type, typeOf(*right));
   // Whole numbers make one of a text: code BETWEEN 1 AND 12.
@@ -114,7 +117,8 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
 
 void setComparisonType(SqlCond& condition) {
   if (condition.compareType == XO_TYPE_NONE)
-    condition.compareType = comparisonType(*condition.left, condition.right, condition.third);
+    condition.compareType =
+        comparisonType(*condition.left, condition.right, condition.third, condition.op);
 }
 
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
@@ -175,8 +179,8 @@ Value convertFound(const Value& value, XoType type, Arena& arena) {
 
 bool readsTexts(const SqlCond& condition) {
   const SqlValExp* const right = condition.right;
-  // Their order stays that of texts, in which '07' is less than 10, but '7' isn't.
-  const bool ordersNumbers = condition.op & (kOpLess | kOpGreater);
+  // Ordered beside a number, they are numbers anyway.
+  const bool ordersNumbers = condition.op & kOpOrder;
   return right && right->evalClass == EvalClass::kConstant && right->query() &&
          right->query()->isQuery() &&
          ((isNumber(right->resultType.code) && !ordersNumbers) ||

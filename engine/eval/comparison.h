@@ -16,7 +16,8 @@ namespace engine {
 void setComparisonType(SqlCond& condition);
 
 // The type that it would set for these operands; `right` and `third` may be null.
-XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third);
+XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third,
+                      uint32_t op = kOpEqual);
 
 // The flags for compareByType and compareValues: the connection's options, and those of `column`
 // or of the column that `left` is. Either may be null.

@@ -35,7 +35,7 @@ class BoundCondition {
     if (op_ & (kOpIsNull | kOpExists | kOpUnique | kOpLike)) return;
     type_ = condition.compareType != XO_TYPE_NONE
                 ? condition.compareType
-                : comparisonType(*condition.left, condition.right, condition.third);
+                : comparisonType(*condition.left, condition.right, condition.third, condition.op);
     flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
     compare_ = compareByType(type_, flags_);
     if (readsTexts(condition)) found_ = condition.right->resultType.code;

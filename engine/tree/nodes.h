@@ -318,6 +318,7 @@ enum SqlCondOp : uint32_t {
   kOpUnique = 0x4000,
 };
 constexpr uint32_t kOpComparison = kOpEqual | kOpLess | kOpGreater;
+constexpr uint32_t kOpOrder = kOpLess | kOpGreater | kOpBetween;
 constexpr uint32_t kOpQuantifier = kOpAll | kOpSome | kOpAny;
 
 struct SqlCond : NodeOfKind<SqlNodeKind::kCond> {

@@ -143,12 +143,13 @@ class ExpressionValidator {
       if (each) takeSumAsNumber(v_, *each);
   }
 
-  // LEFT(code, 2) > 5 compares numbers, and code > 5 texts. So only a column tells what a marker
-  // is.
+  // LEFT(code, 2) = 5 and code > 5 compare numbers, but code = 5 texts. So only a column that isn't
+  // ordered tells what a marker is.
   void freeBesideMadeText(const SqlCond& cond) const {
-    const auto isMadeText = [](const SqlValExp* side) {
-      return side && isText(side->resultType.code) && side->evalClass != EvalClass::kColumn &&
-             side->evalClass != EvalClass::kConstant;
+    const bool isOrder = cond.op & kOpOrder;
+    const auto isMadeText = [&](const SqlValExp* side) {
+      return side && isText(side->resultType.code) && side->evalClass != EvalClass::kConstant &&
+             (isOrder || side->evalClass != EvalClass::kColumn);
     };
     if (cond.op & kOpLike || !(isMadeText(cond.left) || isMadeText(cond.right))) return;
     for (SqlValExp* side : {cond.left, cond.right, cond.third}) {

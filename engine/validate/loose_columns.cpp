@@ -106,7 +106,7 @@ bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
 
 bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
   if (cond.op & (kOpLike | kOpIsNull | kOpExists | kOpUnique)) return true;
-  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
+  const bool isOrder = cond.op & kOpOrder;
   for (const SqlValExp* other : {cond.left, cond.right, cond.third}) {
     if (!other || (other == cond.left) == (&exp == cond.left)) continue;
     if (isMixed && makesNumberOf(exp, *other)) return false;
@@ -206,7 +206,7 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
 }
 
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
-  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
+  const bool isOrder = cond.op & kOpOrder;
   if (!isOrder && !(cond.op & (kOpEqual | kOpIn))) return;
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
     const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
