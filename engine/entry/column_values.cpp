@@ -127,6 +127,7 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
         recordCause(outcome);
         fail(Message::IncompatibleResultValue, index, type, value->type);
       }
+      if (converted.isNull()) return {reported(type)};
       replace(converted);
     }
   }

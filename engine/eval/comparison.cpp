@@ -54,9 +54,12 @@ void requireNoNumberBesideDate(const SqlValExp& left, const SqlValExp& right) {
   }
 }
 
+// An empty text is no number, and so compares as NULL does.
 bool converts(Value& value, XoType type, Arena& arena) {
   Value converted;
-  if (convertValue(value, type, arena, converted) != Conversion::Done) return false;
+  if (convertValue(value, type, arena, converted) != Conversion::Done ||
+      converted.isNull() != value.isNull())
+    return false;
   value = converted;
   return true;
 }

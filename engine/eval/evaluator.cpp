@@ -47,10 +47,7 @@ void refuseDate(std::string_view text) {
 Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view advice) {
   if (value.type == type && value.isLiteral()) return value;
   Value converted;
-  Conversion outcome = convertOperand(flatten(value, arena), type, arena, converted);
-  // An empty one is 0.
-  if (outcome == Conversion::NotANumber && platform::trim(displayText(value)).empty())
-    outcome = convertValue(flatten(value, arena), type, arena, converted);
+  const Conversion outcome = convertOperand(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   if (outcome == Conversion::NotANumber) refuseDate(displayText(value));
   if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type, {}, advice);
@@ -275,6 +272,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   };
   prepare(*operation.left, left);
   prepare(*operation.right, right);
+  if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
                                        rounds(operation, type) ? operation.operandScale : kNotSet);
   if (isFloating(type) && result.floating() == 0 &&
@@ -324,7 +322,7 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
   }
   Value number;
   const Conversion outcome = convertOperand(value, type, scratch_, number);
-  if (outcome == Conversion::Done) return number;
+  if (outcome == Conversion::Done && !number.isNull()) return number;
   if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
   throw Failure{};
 }

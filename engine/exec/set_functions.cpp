@@ -111,6 +111,7 @@ void keep(Extreme& extreme, const Value& value, Arena& memory) {
 
 void add(OpenTotal& total, Value value, Arena& scratch) {
   if (!isNumber(value.type)) value = convert(value, SQL_DOUBLE, scratch);
+  if (value.isNull()) return;
   total.type = total.exact.count++ ? commonType(total.type, value.type) : value.type;
   if (isFloating(value.type)) {
     total.floating += value.floating();
@@ -160,6 +161,7 @@ struct SetFunctions::Function {
                                        Arena& scratch) const {
     const Arena::Scope scope(scratch);
     if (!encodeAlike(value.type, type)) value = convert(value, type, scratch);
+    if (value.isNull()) return;  // an empty text, where a number is wanted
     if (isSum() && type == XO_TYPE_ANY) return add(stateAt<OpenTotal>(state), value, scratch);
     take(state, value, memory);
   }

@@ -105,8 +105,7 @@ void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type, const SqlCond& cond)
     return;
   Arena arena;
   Value value = asWritten(exp, exp.value->value, type, arena);
-  if (isBlankForNumber(value, type) || !makeComparable(value, type, arena))
-    refuseLiteral(exp, type, cond);
+  if (!makeComparable(value, type, arena)) refuseLiteral(exp, type, cond);
   if (value.type == type) exp.value->value = copyValue(value, tree);
 }
 

@@ -189,7 +189,7 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
   return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
 }
 
-// What a CAST or a comparison takes for a number: of "2 pcs" the 2, and of an empty text 0.
+// What a CAST or a comparison takes for a number: of "2 pcs" the 2, and an empty text for NULL.
 Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value& result) {
   constexpr size_t kYearDigits = 4;
   if (isDateTime(type)) return fromDateText(text, type, arena, result, kYearDigits);
@@ -198,8 +198,11 @@ Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value
     return fromDouble(*x, type, result);
   const NumberText read = readNumber(text);
   if (read.endsThere()) return fromNumber(read.number, type, arena, result);
+  if (read.number.empty() && read.rest.empty()) {
+    result = Value::null(type);
+    return Conversion::Done;
+  }
   if (isDecimal(type)) return read.number.empty() ? Conversion::BadDecimal : Conversion::BadText;
-  if (read.number.empty() && read.rest.empty()) return fromInteger(0, type, result);
   const auto word = valueOfWord(read, type);
   return word && std::isinf(*word) ? fromDouble(*word, type, result) : Conversion::BadText;
 }
@@ -306,6 +309,11 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
 
 Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result) {
   const Conversion outcome = convertForStoring(value, type, arena, result);
+  if (outcome == Conversion::NotANumber &&
+      platform::trim(displayText(value), kWhiteSpace).empty()) {
+    result = Value::null(type);
+    return Conversion::Done;
+  }
   if (outcome != Conversion::Done || !isText(value.type)) return outcome;
   const bool isNaN = isFloating(type) && std::isnan(result.floating());
   const bool isCut =

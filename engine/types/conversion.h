@@ -20,7 +20,7 @@ enum class Conversion : uint8_t {
 
 // Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
 // changes nothing. Fractions are cut off toward zero. Of a text that is to be a number, the number
-// at its start counts (engine/types/number_text.h), and an empty one is 0. Chains convert like
+// at its start counts (engine/types/number_text.h), and an empty one is NULL. Chains convert like
 // their joined pieces; a value of a long type that comes out may be a chain or a literal.
 Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
 
@@ -34,7 +34,7 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
 // The same for an operand of an expression or a function, which must be all that the text says:
-// beside an INTEGER, '19.99' isn't 19, and 'nan' is no number.
+// beside an INTEGER, '19.99' isn't 19, and 'nan' is no number. An empty one is NULL.
 Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result);
 
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an

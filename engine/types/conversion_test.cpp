@@ -39,10 +39,10 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
   } kCases[] = {
       {text(" +12abc"), SQL_INTEGER, Done, "12"},
       {text("0.0"), SQL_INTEGER, Done, "0"},
-      {text(""), SQL_INTEGER, Done, "0"},
+      {text(""), SQL_INTEGER, Done, "NULL"},
       {text("abc"), SQL_INTEGER, BadText},
       {wide(u"0.00"), SQL_INTEGER, Done, "0"},
-      {wide(u""), SQL_INTEGER, Done, "0"},
+      {wide(u""), SQL_INTEGER, Done, "NULL"},
       {text("0 kg"), SQL_INTEGER, Done, "0"},
       {text("0%"), SQL_DOUBLE, Done, "0"},
       {text("12E"), SQL_NUMERIC, Done, "12"},
