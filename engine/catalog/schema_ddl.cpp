@@ -322,7 +322,7 @@ class Definition {
     }
     if (words.empty()) return;
     std::string list;
-    for (const std::string& word : words) list += (list.empty() ? "" : ", ") + word;
+    for (const std::string& word : words) list.append(list.empty() ? "" : ", ").append(word);
     addErrorWithState("01000", formatted("Without effect in the store: %s.", list));
   }
 
