@@ -52,9 +52,16 @@ JoinEstimates::JoinEstimates(Validation& v, const SqlStmtNode& stmt,
     : tables_(stmt.tables.size()), links_(stmt.tables.size()) {
   for (const SqlTableNode* table : stmt.tables)
     describe(v, stmt, *table, restrictions[table->number]);
+  std::set<std::set<std::pair<int, int>>> equated;  // the columns of each equality
   for (SqlLogicExp* conjunct : conjunctsOf(stmt.where)) {
     const std::set<int> tables = tablesIn(conjunct);
     if (tables.size() < 2) continue;
+    std::set<std::pair<int, int>> columns;
+    for (const SqlColNode* column : nodesOf<SqlColNode>(conjunct, Reach::kOwnStatement))
+      columns.emplace(column->tableNumber, column->columnNumber);
+    // Said twice, as a.x = b.x AND b.x = a.x, it leaves no fewer rows.
+    if (conjunct->cond && conjunct->cond->op == kOpEqual && !equated.insert(columns).second)
+      continue;
     for (const int table : tables) {
       std::set<int> others = tables;
       others.erase(table);
