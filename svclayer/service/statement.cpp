@@ -20,6 +20,8 @@ void BREMSTMT::raise(BREV_EventId id) {
 BREMSTMT::BREMSTMT(BREMLOGON& logon, uint16_t number)
     : logon(logon), database(BREMDB_Open(logon)), number_(number) {
   raise(kBREV_STATEMENT_OPENED);
+  // The same request may run it for long, and an administrator looks for just such a session.
+  logon.connection.events.flush();
 }
 
 BREMSTMT::~BREMSTMT() {

@@ -517,9 +517,10 @@ TEST_P(Watching, TheRunningStatementOfAStoppedSessionEndsAndChangesNothing) {
   const int32_t session = applicationIn(tool);
   auto change = std::async(std::launch::async, [&] {
     return application.ask(
-        "DELETE FROM t WHERE id < (SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g)");
+        "drive DELETE FROM t WHERE id < (SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g)");
   });
   EXPECT_EQ(change.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=1");
   EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SESSION, AttributeList().add(1002, session)),
             kSuccess);
   EXPECT_THAT(change.get(), StartsWith("52/251"));

@@ -1,9 +1,9 @@
 // watched_application FILE:SERVICE
 //
 // Logs on inside its process and answers each line of its input with one line: "done", or why not.
-// A line is a statement; after "keep " its cursor stays open, with one row fetched. At "fork" a
-// child ends as if it had been the whole application; at "leave a child" one stays until the input
-// is closed.
+// A line is a statement; after "keep " its cursor stays open, with one row fetched, and after
+// "drive " it is opened and run by one packet, as the driver does it. At "fork" a child ends as if
+// it had been the whole application; at "leave a child" one stays until the input is closed.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,6 +40,10 @@ int main(int, char** arguments) {
           cursor.executeDirect(line.substr(sizeof "keep"));
           cursor.defineDescribedColumns();
           cursor.fetch(1);
+        } else if (line.starts_with("drive ")) {
+          const std::string sql = line.substr(sizeof "drive");
+          session.send({{Verb::Open, Body().handle(session.logon)},
+                        {Verb::ExecDirect, Body().handle(kCursorOfChain).text(sql).text("")}});
         } else if (line.starts_with("SELECT")) {
           session.rows(line);
         } else {
