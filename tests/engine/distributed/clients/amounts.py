@@ -111,8 +111,8 @@ class Amounts(unittest.TestCase):
                     self.check(f"{name} {value}, compared", cursor, f"SELECT id, 1 FROM {table} WHERE {formula} >= {least}",
                                {id: 1 for id, amount in amounts.items() if amount >= least}, kind(value))
 
-                if formula != "?" and "." in table:
-                    continue  # few calculations can be sent in an UPDATE
+                if re.search(r"(net|days|\* \?) /", formula) and "." in table:
+                    continue  # an UPDATE of another database can't divide a column
                 sets = {id: values[id % len(values)] for id in ROWS}
                 for cursor.fast_executemany in (False, True):
                     if (formula, kind, cursor.fast_executemany) == ("?", Decimal, True):
