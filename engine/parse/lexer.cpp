@@ -53,18 +53,13 @@ static bool isForeign(std::u16string_view word, int successor) {
     int successor;
   };
   constexpr Foreign kForeign[] = {
-      {u"BOOLEAN", 0},
-      {u"DATE", TOKEN_STRING_LITERAL},
-      {u"DATETIME", 0},
-      {u"EXTRACT", '('},
-      {u"IF", '('},
-      {u"IIF", '('},
-      {u"INTERVAL", TOKEN_INTEGER_LITERAL},
-      {u"LIMIT", 0},
-      {u"LIMIT", TOKEN_INTEGER_LITERAL},
-      {u"LIMIT", '?'},
-      {u"NVARCHAR", 0},
-      {u"TEXT", 0},
+      {u"BOOLEAN", 0},  {u"DATE", TOKEN_STRING_LITERAL},
+      {u"DATETIME", 0}, {u"EXTRACT", '('},
+      {u"FILTER", '('}, {u"IF", '('},
+      {u"IIF", '('},    {u"INTERVAL", TOKEN_INTEGER_LITERAL},
+      {u"LIMIT", 0},    {u"LIMIT", TOKEN_INTEGER_LITERAL},
+      {u"LIMIT", '?'},  {u"NVARCHAR", 0},
+      {u"OVER", '('},   {u"TEXT", 0},
   };
   return std::ranges::any_of(kForeign, [&](const Foreign& each) {
     return each.successor == successor && platform::equalsIgnoreCase(each.word, word);
@@ -77,9 +72,10 @@ int Lexer::sql_yylex(const char16_t*& value) {
   const int token = scan(), previous = std::exchange(lastToken_, token);
   // Python's other drivers write %s and %(name)s for a parameter.
   if (token == '%') foreign_ = peek() == 's' || peek() == '(' ? u"%s" : u"%";
-  if (previous >= 0x80 && isForeign(before, token)) foreign_ = before;
-  // (SELECT ...) AS t (a, b)
-  if (token == '(' && followsQuery_ && previous != TOKEN_AS) foreign_ = u") t (";
+  if (previous >= 0x80 && isForeign(before, token))
+    foreign_ = before;
+  else if (token == '(' && followsQuery_ && previous != TOKEN_AS)
+    foreign_ = u") t (";  // (SELECT ...) AS t (a, b)
   const bool isName = token == TOKEN_IDENTIFIER || token == TOKEN_T || token == TOKEN_D;
   followsQuery_ = (previous == ')' && (token == TOKEN_AS || isName)) ||
                   (followsQuery_ && previous == TOKEN_AS && isName);

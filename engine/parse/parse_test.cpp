@@ -128,6 +128,8 @@ TEST_F(Parse, SaysWhatIsWrong) {
       {"SELECT a FROM t GROUP a", "token <a>."},
       {"SELECT a FROM (SELECT 1 FROM t) AS t (a)", "Write the names inside"},
       {"SELECT a FROM (SELECT 1 FROM t) t (a)", "Write the names inside"},
+      {"SELECT RANK() OVER (ORDER BY a) FROM t", "for a running total"},
+      {"SELECT COUNT(*) FILTER (WHERE a > 1) FROM t", "Write SUM(CASE"},
       {")", "token <>"},
       {"CREATE USER u IDENTIFIED BY 'secret'", "token <********>"},
       {"SELECT " + std::string(600, '(') + "1", "parser internal stack overflow"},
