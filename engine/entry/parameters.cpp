@@ -139,8 +139,9 @@ SqlParam Parameters::describeToClient(int number) const {
   SqlParam described = describe(number);
   const Marker& marker = markers_[number - 1];
   if (!described.compared && !marker.isFree) return described;
-  // It has no type yet.
-  if (marker.isFree) described.kind = 0;
+  // It has no type yet. Beside a text, a number is to come as one: '10' > 9.
+  if (marker.isFree)
+    described.kind = described.compared && isText(described.type) ? SqlParam::kAnyValue : 0;
   // What moves a date is a number of days, which only a text can bring as well as another date.
   if (marker.movesDate) described.type = SQL_VARCHAR;
   return withRoomForAnyValue(described);

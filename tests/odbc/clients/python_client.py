@@ -86,6 +86,14 @@ class Client(unittest.TestCase):
             self.cursor.executemany("INSERT INTO people (name) VALUES (?)", [(noon,)])
         self.assertEqual(self.rows("SELECT name FROM people"), [("2024-02-29 12:00:00",)] * 2)
 
+    def test_a_text_is_ordered_as_the_number_beside_it(self):
+        for fast in (False, True):
+            self.cursor.fast_executemany = fast
+            self.cursor.execute("DELETE FROM people")
+            self.cursor.execute("INSERT INTO people (name) VALUES (('9'), ('10'), ('3'), ('12a'))")
+            self.cursor.executemany("DELETE FROM people WHERE name > ?", [(5,)])
+            self.assertEqual(self.rows("SELECT name FROM people"), [("3",)])
+
     def test_fast_executemany_sends_long_texts_while_it_executes(self):
         self.cursor.execute("CREATE TABLE notes (id INTEGER, a LONGVARCHAR, b WLONGVARCHAR)")
         rows = [(1, "one", "é" * 200), (2, None, "two"), (3, "three" * 300, None)]
