@@ -294,9 +294,20 @@ int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, 
         __func__, name, iMapAsColumn, iConstantFunc, iResXoType, iLength, iPrecision, iScale);
   return guarded(DAM_FAILURE, [&] {
     const std::string_view kept = orDefault(tree).copy(textOf(name));
-    functions->functions.push_back({kept, Call::runRegistered, iResXoType, iNumInputParams, kept,
-                                    iConstantFunc != 0, iMapAsColumn != 0, iLength, iPrecision,
-                                    iScale, function});
+    // A provider's CONVERT takes the name of its type, as the built-in one that it hides does.
+    const SqlScalarDesc* const hidden = findBuiltInFunction(kept);
+    functions->functions.push_back({.name = kept,
+                                    .body = Call::runRegistered,
+                                    .resultType = iResXoType,
+                                    .argumentCount = iNumInputParams,
+                                    .messageName = kept,
+                                    .result = hidden ? hidden->result : ResultIs::kComputed,
+                                    .constant = iConstantFunc != 0,
+                                    .mapAsColumn = iMapAsColumn != 0,
+                                    .length = iLength,
+                                    .precision = iPrecision,
+                                    .scale = iScale,
+                                    .registered = function});
     return DAM_SUCCESS;
   });
 }

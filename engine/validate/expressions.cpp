@@ -383,7 +383,7 @@ class ExpressionValidator {
     const uint16_t usage = std::exchange(usage_, mayMap ? 0 : usage_);
     const SqlScalarDesc* const function = node.function;
     // A text function takes any value by its text, and a provider's function has always got texts.
-    const bool takesTexts = !function || function->registered || isTextFunction(*function);
+    const bool takesTexts = !function || function->registered || function->takesTexts();
     const bool tookTexts = std::exchange(keepsTexts_, keepsTexts_ || takesTexts);
     for (SqlValExp* argument : node.arguments)
       expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
@@ -392,10 +392,10 @@ class ExpressionValidator {
     const std::vector<SqlValExp*> given = resultsOfChoice(exp);
     takeArgumentsAsNumbers(node, given);
     describeAsDatesIfOneIs(given, within);
-    const bool wantsNumbers =
-        sameName(node.name, "CAST") ? isNumber(node.resultType) : given.empty() && !takesTexts;
-    if (wantsNumbers)
-      for (SqlValExp* argument : node.arguments) takeSumAsNumber(v_, *argument);
+    const bool makesNumber =
+        function && function->result == ResultIs::kConverted && isNumber(node.resultType);
+    for (int i = 0; function && i < node.arguments.size(); ++i)
+      if (makesNumber || function->takesNumber(i)) takeSumAsNumber(v_, *node.arguments[i]);
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }
@@ -406,7 +406,7 @@ class ExpressionValidator {
     if (given.empty()) return;
     std::vector<SqlValExp*> compared;
     for (int i = 0; i < node.arguments.size(); ++i)
-      if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
+      if (!node.function->mayGive(i, node.arguments.size())) compared.push_back(node.arguments[i]);
     // DECODE compares in the type of the first two.
     if (compared.size() > 1 &&
         (isNumber(compared[0]->resultType.code) || isNumber(compared[1]->resultType.code)))

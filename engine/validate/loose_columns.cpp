@@ -148,14 +148,15 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
     case SqlNodeKind::kCond: return isClearIn(static_cast<const SqlCond&>(*place), exp, isMixed);
     case SqlNodeKind::kScalarCall: {
       const auto& call = static_cast<const SqlScalarCall&>(*place);
-      if (!call.function || isTextFunction(*call.function) || sameName(call.name, "CAST") ||
-          sameName(call.name, "CONVERT"))
+      const SqlScalarDesc* const function = call.function;
+      if (!function || function->takesTexts() || function->result == ResultIs::kConverted)
         return true;
-      for (int i = 0; i < call.arguments.size(); ++i)
-        if (call.arguments[i] == &exp && mayGive(call, i)) return isClearOperand();
+      const int count = call.arguments.size();
+      for (int i = 0; i < count; ++i)
+        if (call.arguments[i] == &exp && function->mayGive(i, count)) return isClearOperand();
       // ABS and ROUND make a text of one, which sorts as such. To DECODE(x, 12, 'a') 12.5 is 12.
-      const bool isSought = sameName(call.name, "DECODE");
-      return !isMixed && call.function->typingArgument() != 1 &&
+      const bool isSought = function->result == ResultIs::kDecoded;
+      return !isMixed && function->typingArgument() != 1 &&
              !(isSought && isNumber(call.arguments[1]->resultType.code));
     }
     case SqlNodeKind::kCase: {

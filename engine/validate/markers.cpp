@@ -218,9 +218,10 @@ const SqlColNode* columnStoring(const SqlValNode& marker, bool mayChange) {
     if (const auto* const item = nodeCast<SqlUpdateSet>(node)) return item->column;
     const auto* const above = nodeCast<SqlValExp>(node);
     if (!above) continue;
-    const SqlScalarDesc* const function =
-        mayChange && above->call ? above->call->function : nullptr;
-    if (!std::ranges::count(typingOperands(*above, function), value)) return nullptr;
+    const std::vector<SqlValExp*> given = mayChange && above->call
+                                              ? typingOperands(*above, above->call->function)
+                                              : resultsOfChoice(*above);
+    if (!std::ranges::count(given, value)) return nullptr;
     value = above;
   }
   return nullptr;

@@ -259,9 +259,10 @@ XoType typeOfConvert(SqlScalarCall& call) {
 // get with blanks. So if the first result of an IFNULL or a DECODE has no type, the next one that
 // has tells it.
 XoType typeOfOtherResult(const SqlScalarCall& call, int first) {
-  if (!mayGive(call, first) || hasType(*call.arguments[first])) return XO_TYPE_NONE;
-  for (int i = first + 1; i < call.arguments.size(); ++i) {
-    if (!mayGive(call, i) || !hasType(*call.arguments[i])) continue;
+  const int count = call.arguments.size();
+  if (!call.function->mayGive(first, count) || hasType(*call.arguments[first])) return XO_TYPE_NONE;
+  for (int i = first + 1; i < count; ++i) {
+    if (!call.function->mayGive(i, count) || !hasType(*call.arguments[i])) continue;
     const XoType type = call.arguments[i]->resultType.code;
     return isText(type) ? XoType{SQL_VARCHAR} : type;
   }
@@ -273,8 +274,9 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   TRACE(TM_INFORMATION,
         "dam_get_scalar_func_result_type() Scalar Function:%s result is set to type of argument:%d",
         call.name, argument);
-  if (sameName(call.name, "CONVERT")) return typeOfConvert(call);
-  if (sameName(call.name, "CONCAT")) {
+  const ResultIs result = call.function->result;
+  if (result == ResultIs::kConverted) return typeOfConvert(call);
+  if (result == ResultIs::kJoined) {
     for (int i = 0; i < std::min(2, call.arguments.size()); ++i) {
       if (isWideText(call.arguments[i]->resultType.code)) return SQL_WVARCHAR;
     }
@@ -290,13 +292,12 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
     call.scale = type.scale;
   }
   // ROUND(hits / people, 2) has the places that it asks for.
-  const bool rounds = sameName(call.name, "ROUND") || sameName(call.name, "TRUNCATE");
   const SqlValExp& last = *call.arguments.back();
-  if (isDecimal(type.code) && rounds && last.holds(SqlValType::kLiteral) &&
+  if (isDecimal(type.code) && result == ResultIs::kRounded && last.holds(SqlValType::kLiteral) &&
       isInteger(last.resultType.code))
     call.scale = std::min<int64_t>(last.value->value.integer, kMaxDigits);
   // A CHAR is filled with blanks up to its size, which grows with each replacement.
-  if (sameName(call.name, "REPLACE") && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
+  if (result == ResultIs::kReplaced && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
     return type.code == SQL_CHAR ? SQL_VARCHAR : SQL_WVARCHAR;
   return type.code;
 }
@@ -305,13 +306,13 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
 std::vector<SqlValExp*> numbersWithin(const SqlValExp& exp) {
   if (exp.isArithmetic()) return {exp.left, exp.right};
   const SqlScalarDesc* const function = exp.call ? exp.call->function : nullptr;
-  if (!function || isTextFunction(*function)) return resultsOfChoice(exp);
+  if (!function || function->takesTexts()) return resultsOfChoice(exp);
   return {exp.call->arguments.begin(), exp.call->arguments.end()};
 }
 
 // The characters that a function may make of its arguments.
 int64_t countOfResult(const SqlScalarCall& call) {
-  const auto isOneOf = [&](auto... names) { return (sameName(call.name, names) || ...); };
+  const ResultIs result = call.function->result;
   int64_t longest = 0, all = 0;
   for (const SqlValExp* argument : call.arguments) {
     const SqlTypeInfo& type = argument->resultType;
@@ -319,11 +320,11 @@ int64_t countOfResult(const SqlScalarCall& call) {
     longest = std::max(longest, countOf(type));
     all += countOf(type);
   }
-  if (isOneOf("CONCAT", "INSERT")) return all;
-  if (isOneOf("REPLACE") && call.arguments.size() == 3)
+  if (result == ResultIs::kJoined || result == ResultIs::kInserted) return all;
+  if (result == ResultIs::kReplaced && call.arguments.size() == 3)
     return countOf(call.arguments[0]->resultType) *
            std::max<int64_t>(countOf(call.arguments[2]->resultType), 1);
-  if (call.arguments.empty() || !isOneOf("REPEAT", "SPACE")) return longest;
+  if (call.arguments.empty() || result != ResultIs::kRepeated) return longest;
   const SqlValExp& times = *call.arguments.back();
   if (!times.holds(SqlValType::kLiteral) || !isInteger(times.resultType.code)) return longest;
   return std::max<int64_t>(longest, 1) *
@@ -337,28 +338,26 @@ std::string adviceToCast(const SqlValExp& text) {
   return formatted("Write CAST(%ls AS DOUBLE), or AS NUMERIC(10, 2) for amounts.", name);
 }
 
-bool mayGive(const SqlScalarCall& call, int argument) {
-  if (sameName(call.name, "DECODE"))
-    return argument >= 2 && (argument % 2 == 0 || argument + 1 == call.arguments.size());
-  return sameName(call.name, "IFNULL") || sameName(call.name, "NVL") ||
-         sameName(call.name, "ISNULL");
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp) {
+  return resultsOfChoice(exp, exp.call ? exp.call->function : nullptr);
 }
 
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp) {
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDesc* function) {
   std::vector<SqlValExp*> results;
   if (const SqlCase* const choice = exp.caseExp) {
     for (const SqlCaseWhen* when : choice->whens) results.push_back(when->result);
     if (choice->otherwise) results.push_back(choice->otherwise);
   }
-  for (int i = 0; exp.call && i < exp.call->arguments.size(); ++i)
-    if (mayGive(*exp.call, i)) results.push_back(exp.call->arguments[i]);
+  const int count = function ? exp.call->arguments.size() : 0;
+  for (int i = 0; i < count; ++i)
+    if (function->mayGive(i, count)) results.push_back(exp.call->arguments[i]);
   return results;
 }
 
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function) {
-  std::vector<SqlValExp*> operands = resultsOfChoice(exp);
-  if (!operands.empty() || !function || isTextFunction(*function) ||
-      sameName(function->name, "CONVERT"))
+  std::vector<SqlValExp*> operands = resultsOfChoice(exp, function);
+  if (!operands.empty() || !function || function->takesTexts() ||
+      function->result == ResultIs::kConverted)
     return operands;
   const int typing = function->typingArgument();
   const SqlValExpList& arguments = exp.call->arguments;

@@ -168,9 +168,8 @@ SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const S
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
 // What to write where `text`, which may be a column, has been refused as a number.
 std::string adviceToCast(const SqlValExp& text);
-// Whether the call is one that chooses between values, as IFNULL and DECODE do, and this argument,
-// counted from 0, is one of them.
-bool mayGive(const SqlScalarCall& call, int argument);
+// For a call that may not know its `function` yet.
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDesc* function);
 // What `resultsOfChoice` gives, or the argument of which a call of `function` has its type.
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function);
 // The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is

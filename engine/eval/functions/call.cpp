@@ -20,15 +20,14 @@ const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_v
           (!countMatters || function.argumentCount == argumentCount))
         return &function;
   }
+  return findBuiltInFunction(name);
+}
+
+const SqlScalarDesc* findBuiltInFunction(std::string_view name) {
   for (auto family : {stringFunctions, numericFunctions, dateFunctions, generalFunctions})
     for (const SqlScalarDesc& function : family())
       if (platform::equalsIgnoreCase(function.name, name)) return &function;
   return nullptr;
-}
-
-bool isTextFunction(const SqlScalarDesc& function) {
-  return std::ranges::any_of(stringFunctions(),
-                             [&](const SqlScalarDesc& each) { return &each == &function; });
 }
 
 Call::Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row)

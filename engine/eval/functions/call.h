@@ -82,5 +82,8 @@ std::span<const SqlScalarDesc> stringFunctions(), numericFunctions(), dateFuncti
 inline constexpr XoType kTypeOfFirst = SqlScalarDesc::typeOfArgument(1);
 inline constexpr XoType kTypeOfThird = SqlScalarDesc::typeOfArgument(3);
 inline constexpr bool kPerRow = false;  // for SqlScalarDesc::constant
+using enum ResultIs;
+// For SqlScalarDesc::numbers: these arguments, counted from 1.
+consteval uint32_t numbersAt(auto... arguments) { return ((1U << (arguments - 1)) | ...); }
 
 }  // namespace engine

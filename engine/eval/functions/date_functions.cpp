@@ -161,8 +161,8 @@ constexpr SqlScalarDesc kDateFunctions[] = {
     {"WEEK", partOf<week>, SQL_INTEGER, 1, "week"},
     {"DATEDIFF", difference, SQL_INTEGER, 3, "datediff"},
     {"TIMESTAMPDIFF", difference, SQL_INTEGER, 3, "datediff"},
-    {"DATEADD", add, kTypeOfThird, 3, "dateadd"},
-    {"TIMESTAMPADD", add, kTypeOfThird, 3, "dateadd"},
+    {"DATEADD", add, kTypeOfThird, 3, "dateadd", kComputed, numbersAt(2)},
+    {"TIMESTAMPADD", add, kTypeOfThird, 3, "dateadd", kComputed, numbersAt(2)},
 };
 
 }  // namespace

@@ -11,10 +11,25 @@ namespace engine {
 
 class Call;
 
+// What the result of a function is, for its type and size.
+enum class ResultIs : uint8_t {
+  kComputed,
+  kRounded,    // to the places that the last argument says
+  kChosen,     // one of the arguments
+  kDecoded,    // one of the third, the fifth ... and the last, as the others compare
+  kConverted,  // in the type that the call names
+  // These take any argument by its text, but for those that are numbers.
+  kOfText,
+  kJoined,
+  kInserted,
+  kReplaced,
+  kRepeated,  // as often as the last argument says
+};
+
 struct SqlScalarDesc {
   // A provider registers a function with one number for its result type, so "the type of argument
-  // 1" must be a type code too: -899, and so on up to -801, where no real code lies. CONCAT and
-  // CONVERT say "argument 1" and have rules of their own.
+  // 1" must be a type code too: -899, and so on up to -801, where no real code lies. What is joined
+  // or converted says "argument 1" and has a rule of its own.
   static constexpr XoType kBeforeArgumentTypes = -900, kArgumentTypes = -801;
   static constexpr XoType typeOfArgument(int number) { return kBeforeArgumentTypes + number; }
   // The argument, counted from 1, whose type the result has; 0 if it has a type of its own.
@@ -23,13 +38,22 @@ struct SqlScalarDesc {
                ? resultType - kBeforeArgumentTypes
                : 0;
   }
+  // These count the arguments of a call from 0.
+  bool mayGive(int argument, int count) const {
+    return result == ResultIs::kChosen || (result == ResultIs::kDecoded && argument >= 2 &&
+                                           (argument % 2 == 0 || argument + 1 == count));
+  }
+  bool takesNumber(int argument) const { return argument < 32 && numbers >> argument & 1; }
+  bool takesTexts() const { return result >= ResultIs::kOfText; }
 
   std::string_view name;
   Value (*body)(Call&) = nullptr;
   XoType resultType = XO_TYPE_NONE;
   int argumentCount = 0;         // -n: at most n
   std::string_view messageName;  // what errors call it
-  bool constant = true;          // equal arguments give equal results throughout an execution
+  ResultIs result = ResultIs::kComputed;
+  uint32_t numbers = 0;  // a bit for each argument that is one: see numbersAt
+  bool constant = true;  // equal arguments give equal results throughout an execution
   bool mapAsColumn = false;
   int length = -1, precision = -1, scale = -1;
   DAM_SCALAR_FUNCTION registered = nullptr;  // what `body` calls, for a provider's function
@@ -44,8 +68,6 @@ struct ScalarFunctionList {
 // CONVERT does so only for its own number of arguments. The result lasts as long as the connection.
 const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_view name,
                                         int argumentCount);
-
-// Whether it is one of the built-in functions on texts.
-bool isTextFunction(const SqlScalarDesc& function);
+const SqlScalarDesc* findBuiltInFunction(std::string_view name);
 
 }  // namespace engine

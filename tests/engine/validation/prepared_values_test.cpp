@@ -204,6 +204,11 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
         "CASE 39.5 WHEN ? + ? THEN 1 END = 1", "CAST(? + ? AS NUMERIC(8, 2)) = 39.5",
         "2019.5 = ? || ?", "LENGTH(? + ?) = 6"})
     EXPECT_TRUE(isTrue(condition, LFDS_TYPE_VARCHAR, "20", "19.5")) << condition;
+  for (const char* condition :
+       {"LEFT('abcd', ? + ?) = 'abc'", "SUBSTRING('abcd', 2, ? + ?) = 'bcd'",
+        "LOCATE('a', 'abab', ? + ?) = 3", "INSERT('abcd', ? + ?, 1, '') = 'abd'",
+        "REPEAT('a', ? + ?) = 'aaa'", "DATEADD(DAY, ? + ?, {d '2024-01-01'}) = {d '2024-01-04'}"})
+    EXPECT_TRUE(isTrue(condition, LFDS_TYPE_VARCHAR, "1", "2")) << condition;
 }
 
 TEST(PreparedValues, AFreeMarkerKeepsAllDigits) {
