@@ -8,6 +8,23 @@
 //   ? = ?, ABS(?) = 1   all are free
 //   ? IN (?, a)         both have a's type. Planning has spelled the list out as ? = ? OR ? = a,
 //                       whose left sides are one node
+//
+// Who says so, and whether before or after the operands of the construct are validated:
+//
+//   SET c = ?, VALUES (?)     what c takes           describeStoredMarker                 before*
+//   SET c = ? + 1             c's type               setUpdateExpressionParameterInfo     before
+//   CALL p(?)                 the parameter's type   validateProcedureStatement           before
+//   ? + ? + a                 numbers, or texts      typeLeadingMarkers                   before
+//   a * ? = ?                 that of its value      freeComparedMarkers                  before
+//   a + ?, ABS(?)             that of its value      ExpressionValidator::value           as one
+//   LCASE(?)                  a text                 ExpressionValidator::value           as one
+//   LEFT(a, 2) > ?            that of its value      freeBesideMadeText                   after
+//   x > ?, x a loose column   that of its value      compareAsNumbers                     after
+//   IFNULL(day, ?)            a date                 describeAsDatesIfOneIs               after
+//   LEFT(a, ? + ?)            numbers, also as text  takeAsNumber                         after
+//   a = ?                     a's type               typeMarkers, in engine/plan          after
+//
+// * In an INSERT after, as its rows are validated first.
 #include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"

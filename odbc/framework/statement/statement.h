@@ -7,8 +7,8 @@
 // calls the same hook with the same arguments, until the hook clears the flag.
 //
 // The functions are spread over files by subject, in this folder and in cursors, catalog and xml.
-// Three parts have a state of their own, and are member objects: DataAtExecution,
-// PositionedStatement and RowOperations.
+// Four parts have a state of their own, and are member objects: DataAtExecution,
+// PositionedStatement, RowMemory and RowOperations.
 #pragma once
 
 #include <atomic>
