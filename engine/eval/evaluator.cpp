@@ -27,6 +27,7 @@ Arithmetic operationOf(const SqlValExp& e) {
 }
 
 constexpr const char* kAdviceToJoin = " CONCAT(a, b) joins a text and a number.";
+constexpr const char* kAdviceToCast = " Write CAST(x AS NUMERIC(10, 2)) for a text such as 19.99.";
 
 // By 2024-01-05 + 7 nobody means 2031.
 void refuseDate(std::string_view text) {
@@ -268,7 +269,9 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
     const Value* known = isConstant(operation) ? nullptr : constantAs(operand, type);
     value = known ? *known
                   : operandAs(asWritten(operand, value, type, scratch_), type, scratch_,
-                              operation.type == SqlExpType::kAdd ? kAdviceToJoin : "");
+                              operation.type == SqlExpType::kAdd ? kAdviceToJoin
+                              : isInteger(type)                  ? kAdviceToCast
+                                                                 : "");
   };
   prepare(*operation.left, left);
   prepare(*operation.right, right);
