@@ -118,6 +118,7 @@ void JoinEstimates::describe(Validation& v, const SqlStmtNode& stmt, const SqlTa
       share *= usual;
     else if (fixed && !sample->isWhole)  // the value is hardly among the first rows
       share = std::min(share, usual);
+    if (fixed) table.distinct[fixed->columnNumber] = 1;
   }
   table.matching = table.rows * share;
 }

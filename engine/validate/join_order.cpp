@@ -12,13 +12,19 @@
 // customer.id AND customer.id = 7, with an index on customer.id, the second gives customer, orders,
 // item.
 //
+// On the store and on data files, a.x = 0 AND a.x = b.x first gets b.x = 0 beside it.
+//
 // On the store, on data files and across databases, the settled order then gives way to the one of
 // which the estimates say that it joins far fewer rows (join_estimates.h).
+#include <map>
+
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
+#include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
 #include "engine/plan/search_plan.h"
 #include "engine/provider/capabilities.h"
+#include "engine/tree/copy.h"
 #include "engine/tree/print.h"
 #include "engine/validate/join_estimates.h"
 #include "engine/validate/join_strategies.h"
@@ -165,6 +171,49 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   preferFewerRows(v, stmt, restrictions);
 }
 
+// Only then does each value that equals a constant in one column equal it in the other.
+bool haveSameType(const SqlValExp& a, const SqlValExp& b) {
+  const SqlTypeInfo &left = a.resultType, &right = b.resultType;
+  return left.code == right.code && left.length == right.length &&
+         left.precision == right.precision && left.scale == right.scale;
+}
+
+// Spares the reading of rows that the join would drop. A view is stored as it was written.
+void addImpliedConstants(Validation& v, SqlStmtNode& stmt) {
+  if (v.passThrough || v.root.type == DAM_CREATE_VIEW || v.connection.distribution ||
+      !joinsByAnyCondition(v.connection))
+    return;
+  const auto keyOf = [](const SqlValExp& side) {
+    const SqlColNode& column = *side.column();
+    return std::tuple(column.tableNumber, column.columnNumber, column.arrayIndex);
+  };
+  std::map<std::tuple<int, int, int>, const SqlValExp*> constants;  // by column
+  for (const SqlLogicExp* conjunct : conjunctsOf(stmt.where)) {
+    const SqlCond* const cond = conjunct->cond;
+    if (!cond || cond->op != kOpEqual || mayFail(*cond)) continue;
+    for (const auto& [side, other] :
+         {std::pair(cond->left, cond->right), {cond->right, cond->left}})
+      if (side->evalClass == EvalClass::kColumn && other->holds(SqlValType::kLiteral))
+        constants.emplace(keyOf(*side), other);
+  }
+  const std::vector<SqlCond*> equalities = joinEqualitiesOf(stmt.where);
+  for (bool added = !constants.empty(); std::exchange(added, false);) {
+    for (const SqlCond* cond : equalities) {
+      for (const auto& [from, to] :
+           {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
+        const auto known = constants.find(keyOf(*from));
+        if (known == constants.end() || !haveSameType(*from, *to) ||
+            !constants.emplace(keyOf(*to), known->second).second)
+          continue;
+        SqlCond* const implied =
+            makeCondition(v.tree, kOpEqual, copyTree(v.tree, to), copyTree(v.tree, known->second));
+        stmt.where = both(v.tree, stmt.where, makeLogicExpression(v.tree, implied));
+        added = true;
+      }
+    }
+  }
+}
+
 void traceOptions(const Validation& v) {
   TRACE(TM_INFORMATION | TM_CALL, "************* Join Order Information ********************.");
   TRACE(TM_INFORMATION | TM_CALL, "dam_order_join_table_list() called.");
@@ -184,6 +233,7 @@ void arrange(Validation& v, SqlStmtNode& stmt) {
           "The JOIN tables will not be re-ordered since an OUTER JOIN is requested");
     return;
   }
+  addImpliedConstants(v, stmt);
   if (!orderAsTold(v, stmt)) orderByStrategies(v, stmt);
   TRACE(TM_INFORMATION, "Arrange the table list in process order. Start..");
   std::ranges::stable_sort(stmt.tables, {}, &SqlTableNode::processOrder);

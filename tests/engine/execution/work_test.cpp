@@ -92,9 +92,12 @@ TEST(Work, GrowsWithStoredTables) {
           {"FROM a, b WHERE a.num BETWEEN b.num AND b.num + 1", "the outer rows are hashed"},
           {"FROM a, b WHERE a.num + b.num < 5", "each of its rows is tried", kSquare},
           // By the digit alone, c and a would make a tenth of all pairs.
-          {"FROM a, b, a c WHERE c.digit = 1 AND a.digit = c.digit AND b.num = a.num AND b.num = "
+          {"FROM a, a c, b WHERE c.digit = 1 AND a.digit = c.digit AND b.num = a.num AND b.num = "
            "c.num",
            "rows are joined in another"},
+          // Which leaves one row of b.
+          {"FROM b, a c, a WHERE c.digit = b.digit AND b.num = a.num AND a.num = 7 HINT JOIN QUERY "
+           "ORDER"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are hashed"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num > a.num AND num < a.num + 2)"},
           {"FROM a WHERE digit IN (SELECT digit FROM b WHERE num = a.num)", "its rows are hashed"},
