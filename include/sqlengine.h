@@ -83,6 +83,14 @@ enum {
 };
 enum { LFDS_MODE_SERVER = 1, LFDS_MODE_LOCAL = 2 };
 
+/* The kinds of a parameter that LFDS_get_paramspec tells. The others are those of a procedure's
+ * columns, of which 1 is any input. */
+enum {
+  LFDS_PARAM_ANY_VALUE = -1, /* goes as it is given, whatever its type */
+  LFDS_PARAM_FREE = 0,       /* only its value will tell its type */
+  LFDS_PARAM_INPUT = 1
+};
+
 /* Keys of LFDS_set_connect_info. The first three can also be read, and need LFDS_connect first.
  * The current qualifier is wide, its length in characters; the other texts are narrow. */
 enum {
@@ -224,7 +232,7 @@ typedef struct LfdsDataChain {
  * error          takes the oldest error of the most specific handle given; LFDS_NO_DATA: none left.
  * connect        `ipType` is "LFCSV" for the built-in store, "DAMIP" for the provider module.
  * get_paramspec  counts parameters from 1; init_param and all column numbers count from 0.
- *                `kind` is 0 for a parameter whose type only its value will tell.
+ *                `kind` is one of LFDS_PARAM_...
  * init_param     takes binary and wide values as they are (length in bytes), all others as text.
  *                Values are copied, and last for one execution.
  * execute_stmt   opens the cursor if the statement has a result.

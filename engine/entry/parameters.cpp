@@ -141,7 +141,8 @@ SqlParam Parameters::describeToClient(int number) const {
   if (!described.compared && !marker.isFree) return described;
   // It has no type yet. Beside a text, a number is to come as one: '10' > 9.
   if (marker.isFree)
-    described.kind = described.compared && isText(described.type) ? SqlParam::kAnyValue : 0;
+    described.kind =
+        described.compared && isText(described.type) ? LFDS_PARAM_ANY_VALUE : LFDS_PARAM_FREE;
   // What moves a date is a number of days, which only a text can bring as well as another date.
   if (marker.movesDate) described.type = SQL_VARCHAR;
   return withRoomForAnyValue(described);

@@ -7,6 +7,7 @@
 
 #include "engine/tree/node.h"
 #include "engine/types/value.h"
+#include "sqlengine.h"
 #include "sqlengine_provider.h"
 
 namespace engine {
@@ -141,12 +142,11 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
 
 // What a parameter marker is described with. Its type is SqlParam::type.
 struct SqlParam {
-  static constexpr int32_t kAnyValue = -1;  // for a column that takes any, as it is given
-
   int32_t number = kNotSet;  // from 0
   XoType type = XO_TYPE_NONE;
-  // 0 until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or kAnyValue.
-  int32_t kind = 0;
+  // Free until it is typed, then a ProcColumnType, which is kProcInput outside a CALL, or
+  // LFDS_PARAM_ANY_VALUE for a column that takes any.
+  int32_t kind = LFDS_PARAM_FREE;
   int32_t nullable = 0;
   int32_t length = 0;
   int32_t precision = 0;

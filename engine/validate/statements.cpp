@@ -60,7 +60,7 @@ void describeStoredMarker(SqlParam& marker, const SqlColNode& column) {
   // Many programs convert a value to the type that they are told, and any fits into a text.
   constexpr int kRoom = 65535;
   describeMarker(marker, {.code = SQL_VARCHAR, .length = kRoom, .precision = kRoom, .nullable = 1},
-                 SqlParam::kAnyValue);
+                 LFDS_PARAM_ANY_VALUE);
 }
 
 void validateTableStatement(Validation& v, const Scope& scope) {

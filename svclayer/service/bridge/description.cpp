@@ -191,10 +191,10 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
 
 DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   EngineFacts parameter;
-  int16_t direction = kInputParameter;
+  int16_t kind = LFDS_PARAM_INPUT;
   CHECKED_CALL(database.engine(), LFDS_get_paramspec, position, &parameter.type,
                &parameter.nullable, &parameter.length, &parameter.precision, &parameter.scale,
-               &direction);
+               &kind);
   const int16_t type = describedType(parameter.type, LFDS_TYPE_BINARY);
   DescribeItem item =
       describeType(type, parameter, database.logon.database->types->find(parameter.type));
@@ -213,8 +213,9 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
                                                    : parameter.length;
   item.number(Length) = std::clamp<int64_t>(length, 0, INT32_MAX);
   item.number(ParamMode) = kInputParameter;
-  if (direction <= 0) item.number(ColumnFlags) = protocol::kFreeMarker;
-  if (direction < 0) item.number(ColumnFlags) |= protocol::kAnyValue;
+  if (kind == LFDS_PARAM_FREE) item.number(ColumnFlags) = protocol::kFreeMarker;
+  if (kind == LFDS_PARAM_ANY_VALUE)
+    item.number(ColumnFlags) = protocol::kFreeMarker | protocol::kAnyValue;
   return item;
 }
 
