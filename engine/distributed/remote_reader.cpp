@@ -8,8 +8,8 @@
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/search_plan.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "engine/distributed/sql_writer.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/spelling.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"

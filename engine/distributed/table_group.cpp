@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "engine/base/trace.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
+#include "engine/tree/chains.h"
 #include "engine/validate/validate.h"
 
 namespace engine {

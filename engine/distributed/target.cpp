@@ -5,7 +5,7 @@
 #include "engine/distributed/translation.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 namespace {

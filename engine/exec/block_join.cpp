@@ -3,8 +3,8 @@
 #include "engine/base/trace.h"
 #include "engine/exec/index_conditions.h"
 #include "engine/exec/join_conditions.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/print.h"
 
 namespace engine {

@@ -6,7 +6,7 @@
 
 #include "engine/eval/evaluator.h"
 #include "engine/exec/table_reader.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 

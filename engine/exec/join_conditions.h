@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/exec/join_table.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 

@@ -5,7 +5,7 @@
 
 #include "engine/eval/evaluator.h"
 #include "engine/exec/key_index.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 

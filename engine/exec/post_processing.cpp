@@ -3,7 +3,7 @@
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/exec/provider_run.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 namespace {

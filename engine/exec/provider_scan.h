@@ -4,7 +4,7 @@
 #pragma once
 
 #include "engine/exec/table_scan.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 

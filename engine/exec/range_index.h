@@ -25,7 +25,7 @@
 #pragma once
 
 #include "engine/exec/join_table.h"
-#include "engine/plan/chains.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 

@@ -1,8 +1,8 @@
 #include "engine/plan/exists_joins.h"
 
 #include "engine/base/trace.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
+#include "engine/tree/chains.h"
 
 namespace engine {
 namespace {

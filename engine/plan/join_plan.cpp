@@ -5,8 +5,8 @@
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
 #include "engine/provider/capabilities.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/print.h"
 
 namespace engine {

@@ -4,9 +4,9 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/result_table.h"
 #include "engine/provider/capabilities.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/print.h"
 
 namespace engine {

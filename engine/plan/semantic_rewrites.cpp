@@ -3,8 +3,8 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/rewrites.h"
+#include "engine/tree/chains.h"
 #include "engine/types/date_time.h"
 #include "platform/text.h"
 

@@ -3,8 +3,8 @@
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/rewrites.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/copy.h"
 #include "platform/text.h"
 

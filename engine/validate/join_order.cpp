@@ -20,10 +20,10 @@
 
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
-#include "engine/plan/chains.h"
 #include "engine/plan/join_plan.h"
 #include "engine/plan/search_plan.h"
 #include "engine/provider/capabilities.h"
+#include "engine/tree/chains.h"
 #include "engine/tree/copy.h"
 #include "engine/tree/print.h"
 #include "engine/validate/join_estimates.h"
