@@ -69,7 +69,7 @@ ProviderTable::~ProviderTable() {
 
 bool ProviderTable::ipRegisterInterface(const std::string& path, DamIpInterface& provider) {
   TRACE(TM_CALL | TM_INFORMATION, "%s() has been called", __func__);
-  library_ = platform::Library::load(path);
+  library_ = platform::Library::loadFrom(platform::ownLibraryFolder(), path);
   if (!library_) {
     moduleFailure_ = library_.reason();
     TRACE(TM_INFORMATION, "IP Library:<%s> could not be loaded. IP could not be initialized.",

@@ -12,6 +12,15 @@
 
 #include "tests/service/session_client.h"
 
+namespace {
+
+bool isForked = false;
+
+}  // namespace
+
+// The leak checker would look for the parent's threads in the child, and complain.
+extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isForked; }
+
 int main(int, char** arguments) {
   using namespace support;
   SESMGR_Manager* manager;
@@ -23,7 +32,8 @@ int main(int, char** arguments) {
     std::list<Cursor> kept;
     for (std::string line; std::getline(std::cin, line);) {
       if (line == "fork") {
-        if (fork() == 0) break;
+        isForked = fork() == 0;
+        if (isForked) break;
         wait(nullptr);
         line = "SELECT id FROM t";
       }
