@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "engine/provider/capabilities.h"
+#include "engine/tree/chains.h"
 #include "engine/validate/table_sample.h"
 
 namespace engine {
@@ -14,10 +15,6 @@ namespace {
 // Where nothing is known: the rows of a table, the values of a column, and the share of the rows
 // that meet a condition.
 constexpr double kUsualRows = 10'000, kUsualValues = 100, kUsualShare = .3;
-
-std::vector<SqlLogicExp*> conjunctsOf(SqlLogicExp* exp) {
-  return chainOperands(exp, SqlLogicType::kAnd);
-}
 
 std::set<int> tablesIn(SqlNode* root) {
   std::set<int> tables;
