@@ -40,10 +40,10 @@ std::u16string textOfSample(XmTree& tree, const SqlTableNode& table,
   for (const SqlColNode* column : columns) {
     const std::u16string name = quotedName(column->name);
     names.insert(name);
-    list += u", COUNT(" + name + u"), COUNT(DISTINCT " + name + u")";
+    list.append(u", COUNT(").append(name).append(u"), COUNT(DISTINCT ").append(name).append(u")");
   }
   std::u16string needed;
-  for (const std::u16string& name : names) needed += (needed.empty() ? u"" : u", ") + name;
+  for (const std::u16string& name : names) needed.append(needed.empty() ? u"" : u", ").append(name);
   auto& source = *tree.make<SqlTableNode>();
   source.qualifier = table.qualifier;
   source.owner = table.owner;
