@@ -86,7 +86,7 @@ void RecordAppender::writeEnd(bool isLast) {
     writeOnOnePage();
   } else {
     writeOpen(pending_.size());
-    opened_.settle();  // a server may still refuse some of it, and we be killed before we hear
+    settle();  // a server may still refuse some of it, and we be killed before we hear
     opened_.writeAt(length_, kDone.data(), kDone.size());
   }
   // A power cut may take the last records away, as long as nothing refers to them: a table has its
@@ -94,7 +94,7 @@ void RecordAppender::writeEnd(bool isLast) {
   if (file_.systemTable && (!isLast || lock_.isOnNetwork()))
     opened_.sync();
   else
-    opened_.settle();
+    settle();
 }
 
 // What the server had got before the connection was lost can't be taken back if another machine has
@@ -135,18 +135,23 @@ void RecordAppender::write(Work work) {
 }
 
 void RecordAppender::writeOnOnePage() {
-  std::string hidden = pending_;
-  for (size_t at = firstRecord_; at <= lastRecord_; at = hidden.find('\n', at) + 1)
-    hidden[at] = kDeletedRecord;
-  opened_.writeAt(length_, hidden.data(), hidden.size());
-  opened_.writeAt(length_ + firstRecord_, &pending_[firstRecord_], lastRecord_ - firstRecord_ + 1);
+  size_t count = pending_.size();
+  // A disk has room for all of a block or for nothing.
+  if (lock_.isOnNetwork() || length_ / kSmallestBlock != (length_ + count - 1) / kSmallestBlock) {
+    std::string hidden = pending_;
+    for (size_t at = firstRecord_; at <= lastRecord_; at = hidden.find('\n', at) + 1)
+      hidden[at] = kDeletedRecord;
+    opened_.writeAt(length_, hidden.data(), count);
+    count = lastRecord_ + 1;
+  }
+  opened_.writeAt(length_, pending_.data(), count);
 }
 
 void RecordAppender::writeOpen(size_t count) {
   // The last line comes first, so that there is one at every moment, also on a server.
   const std::string line = openLine(originalLength_, length_ + count);
   opened_.writeAt(length_ + count, line.data(), line.size());
-  opened_.settle();
+  settle();
   opened_.writeAt(length_, pending_.data(), count);
   length_ += count;
   pending_.erase(0, count);

@@ -27,6 +27,9 @@ class RecordAppender {
   void writeOpen(size_t count);
   void writeOnOnePage();
   void writeEnd(bool isLast);
+  void settle() const {
+    if (lock_.isOnNetwork()) opened_.settle();
+  }
   [[noreturn]] void failAsMaybeStored(int code);
 
   const FolderLock& lock_;

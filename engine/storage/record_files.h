@@ -3,8 +3,9 @@
 //
 // The bytes that a reader has been promised never change: a file only grows at its end, or is
 // replaced as a whole by renaming. A change then takes effect with a single write that no kill can
-// cut in two. New records that begin on one page of memory are written as deleted ones and made
-// live together. Behind any more there is a last line that takes them all back:
+// cut in two. That can be the one that adds new records, if they lie in one block of a disk. Others
+// that begin on one page of memory are written as deleted ones and made live together. Behind any
+// more there is a last line that takes them all back:
 //
 //   !"1","there before"
 //   !"2","new"
@@ -34,6 +35,8 @@ namespace engine {
 
 // Small enough to stay in the processor's cache between the system's copy and our reading.
 inline constexpr size_t kTransferBytes = 128 << 10;
+// No file system has smaller ones.
+inline constexpr size_t kSmallestBlock = 512;
 
 // What a full disk fails with, for whoever can go on without more room.
 struct DiskIsFull : Failure {};

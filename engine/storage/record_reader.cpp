@@ -17,8 +17,6 @@ namespace {
 // From a file that has been taken in, where a copy costs no system call.
 constexpr size_t kCopyBytes = 16 << 10;
 constexpr int kCaseBit = 'a' ^ 'A';
-// No file system has smaller ones.
-constexpr size_t kSmallestBlock = 512;
 
 }  // namespace
 

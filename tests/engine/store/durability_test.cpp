@@ -4,7 +4,6 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -22,22 +21,6 @@
 #include "tests/support/counting_writers.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/own_process.h"
-
-namespace {
-
-// Files are on a file server without room, which says so only when one is closed.
-bool isServerFull = false;
-
-}  // namespace
-
-// Replaces the system's for this program and all its libraries.
-extern "C" [[gnu::visibility("default")]] int close(int file) {
-  const bool refuses = isServerFull && (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
-  store::isLastLineSent = true;
-  if (syscall(SYS_close, file) != 0) return -1;
-  if (refuses) errno = EDQUOT;
-  return refuses ? -1 : 0;
-}
 
 namespace store {
 namespace {
@@ -296,21 +279,6 @@ TEST(StoreDurability, AStepThatFailsLeavesAStatementDoneOrNotDone) {
       std::swap(sql, opposite);
     }
   }
-}
-
-TEST(StoreDurability, AWriteThatAFileServerRefusesLateChangesNothing) {
-  Store db;
-  db.execute("CREATE TABLE t (a INTEGER)");
-  db.execute("INSERT INTO t VALUES (1)");
-  for (const char* sql : {"INSERT INTO t VALUES (2)", "INSERT INTO t SELECT a FROM t"}) {
-    isServerFull = true;
-    const std::string refusal = db.refusal(sql);
-    isServerFull = false;
-    EXPECT_THAT(refusal, HasSubstr("The disk is full")) << sql;
-    EXPECT_EQ(db.read("t.csv"), "!\"1\"\n");
-  }
-  db.execute("INSERT INTO t VALUES (2)");
-  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
 }
 
 TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {

@@ -41,7 +41,11 @@ std::atomic<time_t> asleep = 0, timeOfLongRead = 0;
 std::function<void()> beforeWrite, afterWrite, beforeSync, beforeRename, beforeCut;
 std::set<int> lostFiles;  // open ones of a lost connection; each until it is to be cut
 bool hasLinks = true, isFull = false, canRename = true;
+bool isFullOnceClosed = false;                             // says so only when a file is closed
 std::function<void(std::string, std::string)> lostRename;  // takes one whose reply never comes
+// Whether the server would have the last line of records that don't count yet. It gets what was
+// written when a descriptor is closed, and before that in any order.
+std::atomic<bool> isLastLineSent = true;
 std::atomic<int> writesWithoutLastLine = 0;
 std::atomic<int> openedLast = -1, deletionsLeft = 0;  // of t.csv, as soon as it is open
 bool isMistaken = false;                              // takes every name for a file's
@@ -121,9 +125,8 @@ extern "C" {
   return syscall(SYS_fsync, file);
 }
 [[gnu::visibility("default")]] ssize_t pwrite(int file, const void* bytes, size_t size, off_t at) {
-  if (!store::isLastLineSent) ++writesWithoutLastLine;
-  store::isLastLineSent =
-      !std::string_view(static_cast<const char*>(bytes), size).starts_with("#open");
+  if (!isLastLineSent) ++writesWithoutLastLine;
+  isLastLineSent = !std::string_view(static_cast<const char*>(bytes), size).starts_with("#open");
   if (isFull) return errno = ENOSPC, -1;
   // As on a disk with sectors of that size.
   if (fcntl(file, F_GETFL) & O_DIRECT && size % 4096 != 0) return errno = EINVAL, -1;
@@ -133,6 +136,13 @@ extern "C" {
   const ssize_t result = syscall(SYS_pwrite64, file, bytes, size, at);
   if (afterWrite) afterWrite();
   return result;
+}
+[[gnu::visibility("default")]] int close(int file) {
+  const bool refuses = isFullOnceClosed && (fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+  isLastLineSent = true;
+  if (syscall(SYS_close, file) != 0) return -1;
+  if (refuses) errno = EDQUOT;
+  return refuses ? -1 : 0;
 }
 [[gnu::visibility("default")]] int stat(const char* path, struct stat* status) {
   const auto known = states.empty() ? states.end() : states.find(nameIn(path));
@@ -476,12 +486,13 @@ TEST(StoreOfSeveralMachines, ClientsCanReadWhoChangesTheTablesWhileTheServerDoes
   }, ofEarlierVersion{};
   ofClient.l_type = ofEarlierVersion.l_type = F_WRLCK;
   ofClient.l_len = 4096;
-  beforeWrite = [&] {
+  afterWrite = [&] {
     const auto note = platform::File::open(db.folder.pathOf(".change"), O_RDWR);
     for (struct flock* lock : {&ofClient, &ofEarlierVersion})
       EXPECT_EQ(fcntl(note.descriptor(), F_OFD_GETLK, lock), 0);
   };
   db.execute("INSERT INTO t VALUES (1)");
+  afterWrite = nullptr;
   EXPECT_EQ(ofClient.l_type, F_UNLCK);
   EXPECT_EQ(ofEarlierVersion.l_type, F_WRLCK);
 }
@@ -717,6 +728,23 @@ TEST(StoreOfSeveralMachines, AMachineThatWasStoppedDeletesNoFileOfATableThatAnot
   }
 }
 
+TEST(StoreOfSeveralMachines, AWriteThatTheServerRefusesLateChangesNothing) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  for (const char* sql : {"INSERT INTO t VALUES (2)", "INSERT INTO t SELECT a FROM t"}) {
+    isFullOnceClosed = true;
+    memory = "/nothing";
+    const std::string refusal = db.refusal(sql);
+    memory.clear();
+    isFullOnceClosed = false;
+    EXPECT_THAT(refusal, HasSubstr("The disk is full")) << sql;
+    EXPECT_EQ(db.read("t.csv"), "!\"1\"\n");
+  }
+  db.execute("INSERT INTO t VALUES (2)");
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
+}
+
 // Else some of its rows would stay when the machine is switched off.
 TEST(StoreOfSeveralMachines, AServerHasTheLastLineOfALongInsertBeforeItsRows) {
   Store db;
@@ -725,7 +753,9 @@ TEST(StoreOfSeveralMachines, AServerHasTheLastLineOfALongInsertBeforeItsRows) {
   for (int i = 0; i < 10'000; ++i) rows += "!\"1\"\n";
   db.folder.write("t.csv", rows);
   writesWithoutLastLine = 0;
+  memory = "/nothing";
   db.execute("INSERT INTO t SELECT a FROM t");
+  memory.clear();
   EXPECT_EQ(writesWithoutLastLine, 0);
 }
 
@@ -734,12 +764,10 @@ TEST(StoreOfSeveralMachines, ATableThatWasNotMadeLosesItsFileLast) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   bool hadFile = false;
-  beforeWrite = [&] {
-    store::syncsLeft = 0;
-    beforeCut = [&] { hadFile = db.has("u.csv"); };
-  };
+  syncsLeft = 0;
+  beforeCut = [&] { hadFile = db.has("u.csv"); };
   EXPECT_NE(db.refusal("CREATE TABLE u (a INTEGER)"), "");
-  store::syncsLeft = INT_MAX;
+  syncsLeft = INT_MAX;
   EXPECT_TRUE(hadFile);
   EXPECT_FALSE(db.has("u.csv"));
 }

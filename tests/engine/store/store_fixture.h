@@ -20,9 +20,6 @@ using testing::Not;
 inline std::atomic<int> renamingsLeft = INT_MAX;
 // The same for the times that something is brought to the disk.
 inline std::atomic<int> syncsLeft = INT_MAX;
-// Whether a file server would have the last line of records that don't count yet. It gets what was
-// written when a descriptor is closed, and before that in any order.
-inline std::atomic<bool> isLastLineSent = true;
 
 // A connection to an empty folder, and the files in it.
 class Store : public support::ScratchDatabase {
