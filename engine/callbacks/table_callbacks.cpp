@@ -2,7 +2,6 @@
 // the order and grouping of the result.
 #include "engine/callbacks/callbacks.h"
 #include "engine/catalog/view_file.h"
-#include "engine/eval/comparison.h"
 #include "engine/tree/factory.h"
 
 using namespace engine;
@@ -268,12 +267,13 @@ int dam_getColOption(DAM_HDBC hdbc, DAM_HCOL hcol, int option, int* value) {
   constexpr struct {
     int option;
     uint32_t ofConnection, ofColumn;
-  } kBits[] = {{DAM_COL_OPTION_CASE_IN_STRINGS, kIgnoreCase, kCompareIgnoresCase},
-               {DAM_COL_OPTION_BLANKS_IN_STRINGS, kIgnoreTrailingBlanks, kCompareIgnoresBlanks},
-               {DAM_COL_OPTION_CASE_IN_LIKE, kIgnoreCaseInLike, kLikeIgnoresCase}};
+  } kBits[] = {
+      {DAM_COL_OPTION_CASE_IN_STRINGS, kIgnoreCase, DAM_COLUMN_IGNORES_CASE},
+      {DAM_COL_OPTION_BLANKS_IN_STRINGS, kIgnoreTrailingBlanks, DAM_COLUMN_IGNORES_TRAILING_BLANKS},
+      {DAM_COL_OPTION_CASE_IN_LIKE, kIgnoreCaseInLike, DAM_COLUMN_IGNORES_CASE_IN_LIKE}};
   setOut(value, std::ranges::any_of(kBits, [&](const auto& bits) {
            return bits.option == option && ((hdbc && hdbc->hasOption(bits.ofConnection)) ||
-                                            (hcol && hcol->operatorSupport & bits.ofColumn));
+                                            (hcol && hcol->traits & bits.ofColumn));
          }));
   return DAM_SUCCESS;
 }

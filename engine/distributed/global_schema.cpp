@@ -284,14 +284,13 @@ bool GlobalSchema::addViews(const Request& request, const Sought& sought) {
       const ViewQuery query(connection_.connection(), name, text);
       for (const SqlValExp* item : query.node().selectList) {
         const SqlTypeInfo& type = item->describedType();
-        addColumn(
-            request, {owner, {}, name},
-            {.name = std::u16string(item->name),
-             .type = type.code,
-             .size = type.precision,
-             .scale = type.scale,
-             .nullable = type.nullable != 0,
-             .writtenAs = item->column() ? item->column()->operatorSupport & kColumnIsMoney : 0});
+        addColumn(request, {owner, {}, name},
+                  {.name = std::u16string(item->name),
+                   .type = type.code,
+                   .size = type.precision,
+                   .scale = type.scale,
+                   .nullable = type.nullable != 0,
+                   .traits = item->column() ? item->column()->traits & kColumnIsMoney : 0});
       }
     }
     if (sought.isOneName()) return false;
@@ -324,8 +323,8 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
     userData = platform::toUtf16(formatted("10,%d", codes));
   }
   // Whether an INSERT may leave a column out is its database's to say.
-  const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual) |
-                           (column.isNumbered ? kColumnIsNumbered : 0u) | column.writtenAs;
+  const uint32_t support =
+      DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual) | column.traits;
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
                 shown.type, typeNameOf(shown).c_str(), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),

@@ -39,8 +39,7 @@ struct CatalogColumn {
   bool nullable = true;
   // `type` only stands in for one that the engine lacks, so the database compares it differently.
   bool foreign = false;
-  bool isNumbered = false;       // a new row gets the next number
-  uint32_t writtenAs = 0;        // kColumnIsUuid and the like
+  uint32_t traits = 0;           // ColumnTraits and DAM_COLUMN_* bits
   int role = kProcResultColumn;  // of a procedure's
 
   bool operator==(const CatalogColumn&) const = default;

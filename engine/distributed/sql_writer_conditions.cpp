@@ -227,7 +227,7 @@ void SqlWriter::textComparison(const SqlCond& cond, SqlValExp& left, uint32_t op
 // a view.
 bool SqlWriter::isReplaced(const SqlValExp& exp) const {
   const SqlColNode* const column = exp.column();
-  return column && column->operatorSupport & kColumnIsComputed && isFloating(column->type.code);
+  return column && column->traits & kColumnIsComputed && isFloating(column->type.code);
 }
 
 // IN, ANY, SOME and ALL.
@@ -373,9 +373,9 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
   if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
     // To MariaDB an ENUM is its text beside another one, and only without a CAST an index helps.
-    if (exp.column()->operatorSupport & kColumnIsEnum) return written(exp);
+    if (exp.column()->traits & kColumnIsEnum) return written(exp);
     // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
-    const bool isAddress = exp.column()->operatorSupport & kColumnIsAddress;
+    const bool isAddress = exp.column()->traits & kColumnIsAddress;
     put(isAddress ? "abbrev(" : "CAST(");
     written(exp);
     return isAddress ? put(")") : put(" AS ", dialect.textType, ")");

@@ -22,7 +22,7 @@ std::vector<SqlColNode*> columnsNeededFor(SqlValExp& exp, bool isOfGroup) {
 // no text. In a column of numbers, dates or times it counts as NULL.
 bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
   const XoType type = column.type.code;
-  return target_.dialect().storesAnything && !(column.operatorSupport & kColumnIsNumbered) &&
+  return target_.dialect().storesAnything && !(column.traits & kColumnIsNumbered) &&
          column.reading == ColumnReading::kTyped &&
          (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }

@@ -156,7 +156,7 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
 void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
   const bool isTyped = column.reading == ColumnReading::kTyped;
-  if (isTyped && !(column.operatorSupport & kColumnIsMixed)) return formatColumn(reference);
+  if (isTyped && !(column.traits & kColumnIsMixed)) return formatColumn(reference);
   const char* const type = column.reading == ColumnReading::kNumber ? "NUMERIC" : "INTEGER";
   const size_t start = out_.text.size();
   formatColumn(reference);

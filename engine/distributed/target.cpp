@@ -273,12 +273,11 @@ bool Target::isForeign(const SqlValExp& exp) const {
 }
 
 bool Target::isUuid(const SqlValExp& exp) const {
-  return !dialect().textType.empty() && isForeign(exp) &&
-         exp.column()->operatorSupport & kColumnIsUuid;
+  return !dialect().textType.empty() && isForeign(exp) && exp.column()->traits & kColumnIsUuid;
 }
 
 bool Target::isMoney(const SqlColNode& column) const {
-  return dialect().hasMoney && column.operatorSupport & kColumnIsMoney;
+  return dialect().hasMoney && column.traits & kColumnIsMoney;
 }
 
 bool Target::isBoolean(const SqlValExp& exp) const {
@@ -309,7 +308,7 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
       return true;
     }
     // Of other types a text that is written otherwise would also differ from an equal value.
-    const bool isEnum = operand.column()->operatorSupport & kColumnIsEnum;
+    const bool isEnum = operand.column()->traits & kColumnIsEnum;
     const uint32_t op = isEnum ? cond.op & ~kOpNot : cond.op;
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
            (op == kOpEqual || op == kOpIn) && (isConstant(cond.right) || rangeOf(cond));

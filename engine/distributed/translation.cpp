@@ -67,7 +67,7 @@ std::u16string wholeText(DamStmt& statement, SqlStmtNode& change) {
   if (std::ranges::any_of(nodesOf<SqlScalarCall>(&change), isOfConnection)) return {};
   // Its DECIMAL is a NUMERIC here, and its LONGVARCHAR can be compared.
   const auto isConverted = [](const SqlColNode* column) {
-    return column->operatorSupport & kColumnIsConverted;
+    return column->traits & kColumnIsConverted;
   };
   if (std::ranges::any_of(nodesOf<SqlColNode>(&change), isConverted)) return {};
   bool hasViews = change.viewsReplaced;

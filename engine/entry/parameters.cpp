@@ -228,7 +228,7 @@ bool Parameters::bind(int index) {
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     XoType wanted = typed ? described : marker.givenType;
     const SqlColNode* const column = columnStoring(*place);
-    if (column && column->operatorSupport & (kColumnTakesAnything | kColumnMakesNumbers)) {
+    if (column && column->traits & (kColumnTakesAnything | kColumnMakesNumbers)) {
       // Exact numbers, such as a BIGINT, arrive as CHAR, and PHP's as another text.
       const bool isExact =
           marker.givenType == SQL_CHAR || (isText(marker.givenType) && !takesAnything(*column));

@@ -181,9 +181,7 @@ LFDS_STATUS LFDS_get_colattr(LfdsStmt* stmt, int32_t index, int32_t attribute, L
       case LFDS_COL_ATTR_HIDDEN: flag(kAddedByEngine); break;
       case LFDS_COL_ATTR_KEY: flag(kUniqueKeyColumn); break;
       case LFDS_COL_ATTR_BYTES: setOut(number, countsBytes(statement, column)); break;
-      case LFDS_COL_ATTR_NUMBERED:
-        setOut(number, (column.operatorSupport & kColumnIsNumbered) != 0);
-        break;
+      case LFDS_COL_ATTR_NUMBERED: setOut(number, (column.traits & kColumnIsNumbered) != 0); break;
       default:
         TRACE(TM_CALL, "LFDS_get_colattr() Invalid AttrType=%d.", attribute);
         return LFDS_ERROR;

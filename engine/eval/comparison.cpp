@@ -125,7 +125,7 @@ void setComparisonType(SqlCond& condition) {
 }
 
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
-  return (column ? column->operatorSupport & (kCompareIgnoresCase | kCompareIgnoresBlanks) : 0) |
+  return (column ? column->traits & (kCompareIgnoresCase | kCompareIgnoresBlanks) : 0) |
          (connection.hasOption(kIgnoreCase) ? kCompareIgnoresCase : 0) |
          (connection.hasOption(kIgnoreTrailingBlanks) ? kCompareIgnoresBlanks : 0);
 }
@@ -138,7 +138,7 @@ unsigned likeFlags(const DamConn& connection, const SqlValExp* left) {
   const SqlColNode* column = plainColumn(left);
   unsigned flags = 0;
   if (connection.hasOption(kIgnoreCaseInLike) ||
-      (column && column->operatorSupport & kLikeIgnoresCase))
+      (column && column->traits & DAM_COLUMN_IGNORES_CASE_IN_LIKE))
     flags |= kLikeIgnoreCase;
   if (comparisonFlags(connection, column) & kCompareIgnoresBlanks)
     flags |= kLikeIgnoreTrailingBlanks;

@@ -428,7 +428,7 @@ bool isProviderTableOperationSupported(const DamStmt& statement, const SqlStmtNo
 bool isProviderOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
                                  const SqlColNode& column, uint32_t operators) {
   if (operators & (kOpQuantifier | kOpExists | kOpUnique)) return false;
-  uint32_t needed = operators & (kOpComparison | kOpNot | kOpLike | kOpIsNull | kOpBetween);
+  uint32_t needed = operators & kOpServed;
   if (operators & kOpIn) needed |= kOpEqual;
   const uint32_t supported = providerOf(statement, table).operatorSupport | column.operatorSupport;
   return (needed & supported) == needed;

@@ -81,17 +81,21 @@ enum ProcColumnType : int16_t {
 // The same of a pseudo column that identifies rows or their versions.
 enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
-// Of operatorSupport, beside DAM_COLUMN_*: another database gives a new row the next number, or
-// writes the values in a way of its own.
-inline constexpr uint32_t kColumnIsNumbered = 0x10000, kColumnIsUuid = 0x20000,
-                          kColumnIsAddress = 0x40000, kColumnIsMoney = 0x80000,
-                          kColumnIsEnum = 0x100000, kColumnTakesAnything = 0x200000,
-                          kColumnIsMixed = 0x400000,  // numbers, or pictures, and texts
-    kColumnIsEmpty = 0x800000,                        // so far, so that its type is open
-    kColumnMakesNumbers = 0x1000000,                  // of the texts '+49' and '0400'
-    kColumnKeepsTexts = 0x2000000,                    // beside bytes
-    kColumnIsComputed = 0x4000000,                    // by a view
-    kColumnIsConverted = 0x8000000;  // another data source computes by its own type
+// What else is known of a column in another database, beside DAM_COLUMN_*.
+enum ColumnTraits {
+  kColumnIsNumbered = 0x10000,      // a new row gets the next number
+  kColumnIsUuid = 0x20000,          // equal values have the same text
+  kColumnIsAddress = 0x40000,       // a CAST to a text adds a mask
+  kColumnIsMoney = 0x80000,         // read and written as a number
+  kColumnIsEnum = 0x100000,         // compared as its text
+  kColumnTakesAnything = 0x200000,  // whatever its type
+  kColumnIsMixed = 0x400000,        // holds texts, and also numbers or pictures
+  kColumnIsEmpty = 0x800000,        // so far, so that its type is open
+  kColumnMakesNumbers = 0x1000000,  // of the texts '+49' and '0400'
+  kColumnKeepsTexts = 0x2000000,    // beside bytes
+  kColumnIsComputed = 0x4000000,    // by a view
+  kColumnIsConverted = 0x8000000,   // another data source computes by its own type
+};
 
 // What a reference wants of a column that takes anything: its type's value, the value as it is
 // stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits
@@ -109,7 +113,8 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   // From the schema.
   SqlTypeInfo type;
   WideText userData;
-  uint32_t operatorSupport = 0;
+  uint32_t operatorSupport = 0;  // kOpServed bits
+  uint32_t traits = 0;           // ColumnTraits and DAM_COLUMN_* bits
   int16_t pseudoColumn = 0;
   int16_t columnType = 0;
 
@@ -320,6 +325,8 @@ enum SqlCondOp : uint32_t {
 constexpr uint32_t kOpComparison = kOpEqual | kOpLess | kOpGreater;
 constexpr uint32_t kOpOrder = kOpLess | kOpGreater | kOpBetween;
 constexpr uint32_t kOpQuantifier = kOpAll | kOpSome | kOpAny;
+// What a provider may test itself.
+constexpr uint32_t kOpServed = kOpComparison | kOpNot | kOpLike | kOpIsNull | kOpBetween;
 
 struct SqlCond : NodeOfKind<SqlNodeKind::kCond> {
   uint32_t op = 0;            // SqlCondOp bits

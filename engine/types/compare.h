@@ -7,10 +7,9 @@
 
 namespace engine {
 
-// How texts compare. The bits are those of a column's comparison flags.
+// How texts compare. The bits are those of a column's traits.
 inline constexpr unsigned kCompareIgnoresCase = DAM_COLUMN_IGNORES_CASE;
 inline constexpr unsigned kCompareIgnoresBlanks = DAM_COLUMN_IGNORES_TRAILING_BLANKS;
-inline constexpr unsigned kLikeIgnoresCase = DAM_COLUMN_IGNORES_CASE_IN_LIKE;
 
 using Compare = int (*)(const Value& a, const Value& b);
 

@@ -57,6 +57,7 @@ void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, 
   reference.type = column.type;
   reference.userData = column.userData;
   reference.operatorSupport = column.operatorSupport;
+  reference.traits = column.traits;
   reference.pseudoColumn = column.pseudoColumn;
   reference.columnType = column.columnType;
 }

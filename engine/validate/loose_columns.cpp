@@ -49,8 +49,10 @@ void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading, const Sq
     column->usage = 0;
     column->reading = reading;
     column->type = type;
-    if (reading != ColumnReading::kAsStored)
-      column->operatorSupport = uint32_t{kOpEqual} | DAM_COLUMN_HAS_DEFAULT;
+    if (reading != ColumnReading::kAsStored) {
+      column->operatorSupport = kOpEqual;
+      column->traits = DAM_COLUMN_HAS_DEFAULT;
+    }
     addColumn(v.tree, table, column);
   }
   bindColumn(reference, table, *column, reference.usage);
@@ -68,12 +70,12 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
 
 bool isLooseText(const SqlValExp& exp) {
   const SqlColNode* const column = exp.column();
-  return column && column->operatorSupport & (kColumnTakesAnything | kColumnIsMixed) &&
+  return column && column->traits & (kColumnTakesAnything | kColumnIsMixed) &&
          isText(column->type.code) && column->reading == ColumnReading::kTyped;
 }
 
 bool isMixedText(const SqlValExp& exp) {
-  return isLooseText(exp) && exp.column()->operatorSupport & kColumnIsMixed;
+  return isLooseText(exp) && exp.column()->traits & kColumnIsMixed;
 }
 
 // The rest is for a reference `exp` to a column of texts that takes anything, or for a subquery
@@ -97,7 +99,7 @@ bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
     return query && query->isQuery() ? *query->selectList.front() : each;
   };
   const auto makesNumbers = [](const SqlValExp& item) {
-    return item.column() && item.column()->operatorSupport & kColumnMakesNumbers;
+    return item.column() && item.column()->traits & kColumnMakesNumbers;
   };
   const SqlValExp& beside = itemOf(other);
   return makesNumbers(itemOf(exp)) && !makesNumbers(beside) && isText(beside.resultType.code) &&
@@ -213,8 +215,8 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
     if (!column) continue;
     // '100' may mean the number. Nor does '+49' equal the 49 that SQLite makes of it in a NUMBER.
-    const bool takesNoDigits = column->operatorSupport & kColumnIsMixed &&
-                               (isOrder || column->operatorSupport & kColumnMakesNumbers);
+    const bool takesNoDigits =
+        column->traits & kColumnIsMixed && (isOrder || column->traits & kColumnMakesNumbers);
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
@@ -282,7 +284,7 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   const XoType own = item.resultType.code;
   if (isMixedText(item) && !isText(other.code)) refuseLooseText(item);
   if (!isColumn(item) || !isLooseInDatabase(*item.column())) return;
-  const bool isOpen = item.column()->operatorSupport & kColumnIsEmpty;
+  const bool isOpen = item.column()->traits & kColumnIsEmpty;
   const bool fits =
       (isText(own) && isDateTime(other.code)) || (isBinary(own) && isBinary(other.code));
   if (!isOpen && !fits) return;

@@ -109,7 +109,7 @@ void bindInsertColumns(Validation& v, const Scope& scope, SqlTableNode& table) {
 void requireValuesForNotNull(const Validation& v, const SqlTableNode& table) {
   for (const SqlColNode* column : table.columns) {
     const bool isFilledIn =
-        column->operatorSupport & DAM_COLUMN_HAS_DEFAULT ||
+        column->traits & DAM_COLUMN_HAS_DEFAULT ||
         (v.connection.usesBuiltInStore() && hasDefault(column->userData, column->type.code));
     if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
         !isFilledIn) {

@@ -82,16 +82,14 @@ Value withoutDecimal(const Value& value) {
   return isLong ? Value::ofInteger(*whole, SQL_BIGINT) : value;
 }
 
-bool isNumeric(const SqlColNode& column) { return column.operatorSupport & kColumnMakesNumbers; }
+bool isNumeric(const SqlColNode& column) { return column.traits & kColumnMakesNumbers; }
 
 }  // namespace
 
-bool takesAnything(const SqlColNode& column) {
-  return column.operatorSupport & kColumnTakesAnything;
-}
+bool takesAnything(const SqlColNode& column) { return column.traits & kColumnTakesAnything; }
 
 bool keepsText(const SqlColNode& column, const Value& given) {
-  return column.operatorSupport & kColumnKeepsTexts && isText(given.type) && !given.isNull() &&
+  return column.traits & kColumnKeepsTexts && isText(given.type) && !given.isNull() &&
          !platform::toUpper(displayText(given)).starts_with("0X");
 }
 
@@ -123,7 +121,7 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
   };
   if (value.isNull() || isNaN(value)) {
     // Some databases number a row whose key is NULL.
-    const bool mayBeNull = column.type.nullable || column.operatorSupport & kColumnIsNumbered;
+    const bool mayBeNull = column.type.nullable || column.traits & kColumnIsNumbered;
     if (!mayBeNull && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
     return Value::null(type);
   }

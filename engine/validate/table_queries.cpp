@@ -11,7 +11,6 @@
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"
-#include "engine/types/compare.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 #include "engine/validate/views.h"
@@ -23,8 +22,9 @@ namespace {
 constexpr int kMaxViewDepth = 32;
 constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
-constexpr uint32_t kComparisonFlags =
-    kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase | kColumnIsMoney;
+constexpr uint32_t kComparisonTraits = DAM_COLUMN_IGNORES_CASE |
+                                       DAM_COLUMN_IGNORES_TRAILING_BLANKS |
+                                       DAM_COLUMN_IGNORES_CASE_IN_LIKE | kColumnIsMoney;
 
 WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(formatted("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
@@ -39,12 +39,12 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     column->type = item->describedType();
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
-    column->operatorSupport =
-        kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
+    column->operatorSupport = kOpEqual;
+    if (item->column()) column->traits = item->column()->traits & kComparisonTraits;
     for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
       if (const SqlColNode* source = looseTextIn(*member->selectList[item->selectPosition]))
-        column->operatorSupport |=
-            source->operatorSupport & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
+        column->traits |=
+            source->traits & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

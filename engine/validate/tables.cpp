@@ -130,14 +130,15 @@ void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
   for (const DamColumnObjW& object : objectsOf<DamColumnObjW>(objects)) {
     if (findColumnByName(DAMOBJ_TEXT_OF(object, column_name), known)) continue;
     SqlColNode* column = createColumnFromInfo(tree, object);
-    column->operatorSupport = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
+    const uint32_t support = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
+    column->operatorSupport = support & kOpServed;
+    column->traits = support & ~kOpServed;
     column->pseudoColumn = DAMOBJ_NUMBER_OF(object, pseudo_column, 0);
     const SqlTypeInfo& type = column->type;
     TRACE(TM_DETAIL,
           "Column:%ls Data_Type=%d Precision=%d, Length=%d, Scale=%d, Nullable=%d "
           "OperatorSupport=0x%x",
-          column->name, type.code, type.precision, type.length, type.scale, type.nullable,
-          column->operatorSupport);
+          column->name, type.code, type.precision, type.length, type.scale, type.nullable, support);
     addColumn(tree, table, column);
   }
 }

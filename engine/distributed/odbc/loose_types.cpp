@@ -54,14 +54,14 @@ void giveTypeOfValues(const OdbcSession& session, CatalogColumn& column, Kind ki
   const XoType type = typeOf(kind);
   column.foreign = type == SQL_VARCHAR;
   giveType(session, column, type);
-  column.writtenAs |= kColumnTakesAnything;
-  if (kind == Kind::kMixed || kind == Kind::kPicturesAndOthers) column.writtenAs |= kColumnIsMixed;
-  if (kind == Kind::kUnknown) column.writtenAs |= kColumnIsEmpty;
+  column.traits |= kColumnTakesAnything;
+  if (kind == Kind::kMixed || kind == Kind::kPicturesAndOthers) column.traits |= kColumnIsMixed;
+  if (kind == Kind::kUnknown) column.traits |= kColumnIsEmpty;
 }
 
 bool isNumeric(const CatalogColumn& column) {
-  return column.type == SQL_DOUBLE && column.writtenAs & kColumnMakesNumbers &&
-         !(column.writtenAs & kColumnTakesAnything);
+  return column.type == SQL_DOUBLE && column.traits & kColumnMakesNumbers &&
+         !(column.traits & kColumnTakesAnything);
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
@@ -167,7 +167,7 @@ void findLooseTypes(OdbcSession& session, LooseValues& values, Name table,
   for (CatalogColumn& column : columns) {
     if (!unclear.contains(column.name)) continue;
     giveTypeOfValues(session, column, kinds.at(column.name));
-    if (isView && column.writtenAs & kColumnTakesAnything) column.writtenAs |= kColumnIsComputed;
+    if (isView && column.traits & kColumnTakesAnything) column.traits |= kColumnIsComputed;
   }
   if (isView) return;
   std::vector<std::u16string> numerics;

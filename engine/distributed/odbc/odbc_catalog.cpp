@@ -128,9 +128,9 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
     columns.push_back(columnIn(session_, row, 0));
     // PostgreSQL's driver doesn't say it of a SMALLSERIAL. In a text the next number needn't be the
     // highest: after "9" comes "10".
-    columns.back().isNumbered =
-        numbered && isNumber(columns.back().type) && row.values.size() >= numbered &&
-        (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval("));
+    if (numbered && isNumber(columns.back().type) && row.values.size() >= numbered &&
+        (row.number(numbered) == SQL_TRUE || row.text(kDefault).starts_with(u"nextval(")))
+      columns.back().traits |= kColumnIsNumbered;
   }
   if (!numbered) noteNumbered(table, columns);
   if (session_.dialect->storesAnything) findLooseTypes(session_, looseValues_, table, columns);
@@ -175,7 +175,8 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
     const std::u16string query =
         toUtf16(formatted(session_.dialect->askNumbered, quotedForDatabase(table, '\'')));
     for (const TextRow& row : session_.rowsOf(query))
-      for (CatalogColumn& column : columns) column.isNumbered |= column.name == row.text(1);
+      for (CatalogColumn& column : columns)
+        if (column.name == row.text(1)) column.traits |= kColumnIsNumbered;
     return;
   }
   const OdbcHandle handle(SQL_HANDLE_STMT, session_.database, &session_.connection);
@@ -188,7 +189,7 @@ void OdbcCatalog::noteNumbered(Name table, std::vector<CatalogColumn>& columns) 
     SQLLEN isNumbered = SQL_FALSE;
     odbc().ColAttributeW(handle, i + 1, SQL_DESC_AUTO_UNIQUE_VALUE, nullptr, 0, nullptr,
                          &isNumbered);
-    columns[i].isNumbered = isNumbered == SQL_TRUE;
+    if (isNumbered == SQL_TRUE) columns[i].traits |= kColumnIsNumbered;
   }
 }
 

@@ -188,21 +188,21 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   if (dialect.storesAnything) {
     const bool isNumeric = name.starts_with(u"numeric") || isNameOfDecimal(name);
     const bool makesNumbers = isNumeric || (column.foreign && !name.empty());
-    column.writtenAs = makesNumbers                       ? kColumnMakesNumbers
-                       : column.type == SQL_LONGVARBINARY ? kColumnKeepsTexts
-                                                          : 0;
+    column.traits = makesNumbers                       ? kColumnMakesNumbers
+                    : column.type == SQL_LONGVARBINARY ? kColumnKeepsTexts
+                                                       : 0;
   } else {
-    column.writtenAs = name == u"uuid"     ? kColumnIsUuid
-                       : name == u"inet"   ? kColumnIsAddress
-                       : name == u"money"  ? kColumnIsMoney
-                       : name == u"enum"   ? kColumnIsEnum
-                       : name == u"citext" ? DAM_COLUMN_IGNORES_CASE
-                                           : 0;
+    column.traits = name == u"uuid"     ? kColumnIsUuid
+                    : name == u"inet"   ? kColumnIsAddress
+                    : name == u"money"  ? kColumnIsMoney
+                    : name == u"enum"   ? kColumnIsEnum
+                    : name == u"citext" ? DAM_COLUMN_IGNORES_CASE
+                                        : 0;
   }
   const bool computesAlike =
       column.type == sqlType || isDateTime(column.type) || isFloating(column.type);
-  if (dialect.isOurs && !computesAlike) column.writtenAs = kColumnIsConverted;
-  if (dialect.isOurs && isText(column.type)) column.writtenAs |= DAM_COLUMN_IGNORES_TRAILING_BLANKS;
+  if (dialect.isOurs && !computesAlike) column.traits = kColumnIsConverted;
+  if (dialect.isOurs && isText(column.type)) column.traits |= DAM_COLUMN_IGNORES_TRAILING_BLANKS;
   return column;
 }
 
