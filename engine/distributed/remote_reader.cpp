@@ -79,7 +79,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     close();
     asked_ = false;
     waiting_.clear();
-    partEnd_ = 0;
+    rest_ = listed_;
     if (!kept_ && !keptKeys_.empty() && rowsGiven_ >= rowsBeforeKeeping_) keepRows();
     // Where the key fails, the test of each row tells whether that is an error.
     areFound_ =
@@ -122,6 +122,7 @@ class GroupReader final : public RemoteReader, private RowSink {
           rows /= 2;
           continue;
         }
+        if (isTooLong() && stopSendingList()) continue;
         // The engine can't test finished rows.
         while (isTooLong() && !group_.pushes(kStepSetFunctions) &&
                (group_.pushdownForRow || group_.pushdownExp)) {
@@ -132,7 +133,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       try {
         if (canMatch) execute();
       } catch (const CollationFailure&) {
-        if (!group_.target.expectFewerCharacters()) throw;
+        if (!stopSendingList() && !group_.target.expectFewerCharacters()) throw;
         // What is written now may be too long for as many rows.
         currentErrors().resize(errors);
         continue;
@@ -153,42 +154,67 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   // Of `id IN (SELECT ...)` with more values than a text can take, each text gets some of them, as
-  // in a join, if the table has an index to find them by. A number equals only one of them, so no
-  // row comes twice; but a database may take a REAL for two of their neighbours.
+  // in a join, if the table has an index to find them by.
   void sendListInParts() {
     for (const SqlLogicExp* conjunct : conjunctsOf(group_.restOfMatch)) {
-      const SqlCond* const cond = conjunct->cond;
-      SqlStmtNode* const list = cond && cond->op == kOpIn ? rangeOf(*cond) : nullptr;
-      const SqlColNode* const column = list ? cond->left->column() : nullptr;
-      if (!column || !list->isQuery() || list->isCorrelated() || !isNumber(cond->compareType) ||
-          column->type.code == SQL_REAL ||
-          !findIndexOnColumn(*column->table, column->columnNumber) ||
-          !group_.target.isWritten(*cond->left, *cond))
-        continue;
-      const Arena::Scope scope(evaluator_.scratch());
-      for (const Value& value : evaluator_.valuesOf(*list, nullptr))
-        if (!value.isNull()) listed_.push_back(copyValue(value, listMemory_));
-      if (listed_.empty()) return;
-      const auto compared = [](const Value& a, const Value& b) { return compareValues(a, b); };
-      std::ranges::sort(listed_, [&](auto& a, auto& b) { return compared(a, b) < 0; });
-      const auto repeated =
-          std::ranges::unique(listed_, [&](auto& a, auto& b) { return compared(a, b) == 0; });
-      listed_.erase(repeated.begin(), repeated.end());
-      group_.takeOverNothing();
-      group_.sentKeys.push_back({cond, cond->left, nullptr});
-      return;
+      if (!listedFor_ && canSendInParts(conjunct->cond)) listedFor_ = conjunct->cond;
     }
+    if (!listedFor_) return;
+    const Arena::Scope scope(evaluator_.scratch());
+    for (Value value : evaluator_.valuesOf(*rangeOf(*listedFor_), nullptr)) {
+      if (makeComparable(value, listedFor_->compareType, evaluator_.scratch()) && !value.isNull())
+        listed_.push_back(copyValue(value, listMemory_));
+    }
+    if (listed_.empty()) return;
+    std::ranges::stable_sort(listed_, isLess);
+    const auto repeated = std::ranges::unique(listed_, std::not_fn(isLess));
+    listed_.erase(repeated.begin(), repeated.end());
+    group_.takeOverNothing();
+    group_.sentKeys.push_back({listedFor_, listedFor_->left, nullptr});
   }
+
+  bool canSendInParts(const SqlCond* cond) {
+    const SqlColNode* const column = cond && cond->op == kOpIn ? cond->left->column() : nullptr;
+    const SqlStmtNode* const list = column ? rangeOf(*cond) : nullptr;
+    if (!list || !list->isQuery() || list->isCorrelated() || readsTexts(*cond)) return false;
+    // Of two values that are equal only here, the database needs both to find their rows.
+    const bool isLoose =
+        cond->compareType == SQL_TIME || comparisonFlags(statement_.connection, column) != 0;
+    Target& target = group_.target;
+    return !isLoose && findIndexOnColumn(*column->table, column->columnNumber) &&
+           (!target.isForeign(*cond->left) || target.isUuid(*cond->left)) &&
+           target.isWritten(*cond->left, *cond);
+  }
+
+  static bool isLess(const Value& a, const Value& b) { return compareValues(a, b) < 0; }
 
   bool startPart() {
     constexpr size_t kCharactersForValue = 80;  // so that the text has room for the rest
-    partStart_ = partEnd_;
-    partEnd_ = std::min(
-        partStart_ +
-            std::min<size_t>(statement_.connection.properties.joinBlockSize,
-                             maxTranslatedQueryLength(statement_.connection) / kCharactersForValue),
-        listed_.size());
-    return partStart_ < partEnd_;
+    const size_t size =
+        std::min<size_t>(statement_.connection.properties.joinBlockSize,
+                         maxTranslatedQueryLength(statement_.connection) / kCharactersForValue);
+    part_ = rest_.first(group_.sentKeys.empty() ? rest_.size() : std::min(size, rest_.size()));
+    rest_ = rest_.subspan(part_.size());
+    return !part_.empty();
+  }
+
+  // If values are too long, or the column's character set lacks one, the rest of the rows is found
+  // in one reading of the table.
+  bool stopSendingList() {
+    if (listed_.empty() || group_.sentKeys.empty()) return false;
+    group_.sentKeys.clear();
+    part_ = {part_.data(), part_.size() + std::exchange(rest_, {}).size()};
+    return true;
+  }
+
+  // A database may find a row by 'a' and by 'A', or by two neighbours of a REAL. It belongs to the
+  // part with the one that it equals here.
+  bool isOfPart(const SqlRow& row) {
+    if (listed_.empty()) return true;
+    const Arena::Scope scope(evaluator_.scratch());
+    Value value = evaluator_.evaluate(*listedFor_->left, &row);
+    return makeComparable(value, listedFor_->compareType, evaluator_.scratch()) &&
+           !value.isNull() && std::ranges::binary_search(part_, value, isLess);
   }
 
   bool gatherOuterRows() {
@@ -208,9 +234,10 @@ class GroupReader final : public RemoteReader, private RowSink {
   OuterBlock makeBlock(size_t rows) {
     OuterBlock block{.row = rows == 1 ? &*joined_ : nullptr};
     block.keys.resize(group_.sentKeys.size());
-    if (!listed_.empty())
-      block.keys.back().assign(listed_.begin() + partStart_, listed_.begin() + partEnd_);
-    if (!outer_) return block;
+    if (!outer_) {
+      for (std::vector<Value>& keys : block.keys) keys.assign(part_.begin(), part_.end());
+      return block;
+    }
     TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.", rows);
     block_.clear();
     for (size_t i = 0; i < rows; ++i) {
@@ -371,7 +398,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       return sink_->add(row);
     }
     if (!outer_) {
-      if (isMatch(row)) deliver(row);
+      if (isOfPart(row) && isMatch(row)) deliver(row);
       return;
     }
     for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
@@ -438,8 +465,9 @@ class GroupReader final : public RemoteReader, private RowSink {
   JoinTable block_;
   ScratchRow joined_;
 
+  const SqlCond* listedFor_ = nullptr;
   std::vector<Value> listed_;  // those that are sent in parts
-  size_t partStart_ = 0, partEnd_ = 0;
+  std::span<const Value> part_, rest_;
   Arena listMemory_;
 
   JoinKeys keptKeys_;

@@ -1,4 +1,7 @@
 // What the databases are sent: how many texts, in which syntax, and with which names and codes.
+#include <regex>
+
+#include "platform/text.h"
 #include "tests/engine/distributed/fixture.h"
 
 namespace {
@@ -256,6 +259,54 @@ TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
               ElementsAre("North"));
   EXPECT_EQ(connection->execute("DELETE FROM a WHERE k" + in), 1);
   EXPECT_EQ(connection->execute("DELETE FROM o WHERE k IN (SELECT k FROM b WHERE k < 8000)"), 8000);
+}
+
+// The rows are those of a table without an index, which is read whole.
+TEST_F(Sent, AListThatIsTooLongGoesInPartsToAColumnWithAnIndex) {
+  const std::string names = "('name #'), ('Name #'), ('name # ')";
+  const struct {
+    std::string database, type, values, last;
+    size_t texts;
+  } cases[] = {{"pg", "INTEGER", "(#)", "NULL", 4},
+               {"pg", "DATE", "('#-02-28')", "NULL", 4},
+               {"pg", "VARCHAR(20)", names, "NULL", 10},
+               {"maria", "VARCHAR(20) COLLATE utf8mb4_general_ci", names, "'Name 15Ł'", 10},
+               {"maria", "VARCHAR(20) CHARACTER SET latin1", names, "'Name 15Ł'", 5},
+               {"lite", "VARCHAR(20) COLLATE NOCASE", names, "NULL", 10},
+               {"pg", "CITEXT", names, "NULL", 2}};
+  const auto fill = [](const std::string& database, const std::string& table,
+                       const std::string& type, const std::string& values) {
+    servers().execute(
+        database, {"DROP TABLE IF EXISTS " + table, "CREATE TABLE " + table + " (v " + type + ")",
+                   "INSERT INTO " + table + " VALUES " + values});
+  };
+  servers().execute("pg", {"CREATE EXTENSION citext"});
+  options.config.joinBlockSize = 300;
+  for (const auto& [database, type, values, last, texts] : cases) {
+    SCOPED_TRACE(database + " " + type);
+    std::string listed = "(" + last + ")", all = "(NULL)";
+    for (int i = 1000; i < 2000; ++i) {
+      const std::string some =
+          ", " + std::regex_replace(values, std::regex("#"), std::to_string(i));
+      all += some;
+      // A database may find 'name 1005' by 'NAME 1005'.
+      listed += i % 5 ? some : i % 2 ? platform::toUpper(some) : "";
+    }
+    fill(database, "t", type, all);
+    fill(database, "u", type, all);
+    servers().execute(database, {"CREATE INDEX i ON t (v)"});
+    const std::string other = database == "lite" ? "pg" : "lite";
+    fill(other, "list", type.substr(0, type.find(' ')), listed);
+    connectWithDumps(servers().sections());
+    const std::string where = " WHERE v IN (SELECT v FROM " + other + ".list)";
+    Texts found, expected;
+    EXPECT_EQ(textsDuring([&] { found = rows("SELECT v FROM " + database + ".t" + where); }).size(),
+              texts);
+    textsDuring([&] { expected = rows("SELECT v FROM " + database + ".u" + where); });
+    std::ranges::sort(found);
+    std::ranges::sort(expected);
+    EXPECT_EQ(found, expected);
+  }
 }
 
 TEST_F(Sent, ATextThatLeavesOutConditionsStillJoinsItsTables) {
