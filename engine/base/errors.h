@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "engine/base/format.h"
@@ -108,15 +109,18 @@ bool succeeds(Work&& work) noexcept {
   });
 }
 
-// Runs work that may fail and is then done without: its errors are taken back. False if it fails.
-template <class Work>
-bool succeedsQuietly(Work&& work) {
+// Runs work that may fail and is then done without, or again: its errors are taken back. False if
+// it fails. A failure of another kind than `Expected`, or that isn't excused, goes on its way.
+template <class Expected = Failure, class Work, class IsExcused = std::true_type>
+bool succeedsQuietly(Work&& work, IsExcused&& isExcused = {}) {
   const size_t errors = currentErrors().size();
   try {
     work();
     return true;
-  } catch (const Failure&) {
-    currentErrors().resize(errors);
+  } catch (const Expected&) {
+    if (!isExcused()) throw;
+    // A provider may have cleared the list.
+    if (currentErrors().size() > errors) currentErrors().resize(errors);
     return false;
   }
 }

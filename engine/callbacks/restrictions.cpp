@@ -179,14 +179,10 @@ class RestrictionCopier {
   // A value that can't be computed is no error here. Another condition may keep it from ever being
   // needed, and if it is needed the row test reports it.
   Term resolveOrGiveUp(const SqlCond& condition) {
-    const size_t errors = currentErrors().size();
-    try {
-      const Arena::Scope scope(evaluation_->scratch());
-      return resolve(condition);
-    } catch (const Failure&) {
-      currentErrors().resize(errors);
-      return kUnknown;
-    }
+    const Arena::Scope scope(evaluation_->scratch());
+    Term term = kUnknown;
+    succeedsQuietly([&] { term = resolve(condition); });
+    return term;
   }
 
   Term resolve(const SqlCond& condition) {

@@ -170,13 +170,11 @@ int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
 
 int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
   Target target(node, 0);
-  for (const size_t errors = currentErrors().size();; currentErrors().resize(errors)) {
-    try {
-      return change(target, node, rows);
-    } catch (const CollationFailure&) {
-      if (node.type == DAM_INSERT || !target.expectFewerCharacters()) throw;
-    }
-  }
+  int64_t affected = 0;
+  const auto tryChange = [&] { affected = change(target, node, rows); };
+  const auto mayRepeat = [&] { return node.type != DAM_INSERT && target.expectFewerCharacters(); };
+  while (!succeedsQuietly<CollationFailure>(tryChange, mayRepeat)) continue;
+  return affected;
 }
 
 }  // namespace engine

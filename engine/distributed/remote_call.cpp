@@ -94,17 +94,11 @@ class RemoteCall final : public Execution, private RowSink {
   // now. But the driver may have lost the result for it.
   template <class Read>
   void readResult(Read read) {
-    const size_t knownErrors = currentErrors().size();
-    try {
-      read();
-    } catch (const Failure&) {
-      if (!statement_.isAskedToStop()) throw;
-      currentErrors().resize(knownErrors);
-      succeeds([&] { statement_.checkCancelAndTimeout(); });
-      currentErrors().at(knownErrors).text +=
-          " (It came too late: what the procedure has committed stays so.)";
-      throw;
-    }
+    if (succeedsQuietly(read, [&] { return statement_.isAskedToStop(); })) return;
+    succeeds([&] { statement_.checkCancelAndTimeout(); });
+    currentErrors().back().text +=
+        " (It came too late: what the procedure has committed stays so.)";
+    throw Failure{};
   }
 
   void describe(const std::vector<CatalogColumn>& described) {

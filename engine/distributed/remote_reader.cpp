@@ -112,7 +112,10 @@ class GroupReader final : public RemoteReader, private RowSink {
     // single row's text is too long, the engine tests some conditions itself.
     const bool areFew = waiting_.size() <= kFewRows && group_.sentKeys.empty();
     size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();
-    for (const size_t errors = currentErrors().size();;) {
+    const auto mayRepeat = [&] {
+      return stopSendingList() || group_.target.expectFewerCharacters();
+    };
+    while (true) {
       const OuterBlock block = makeBlock(rows);
       // Without a key in any row, as when all are NULL, the database isn't asked.
       const bool canMatch = std::ranges::none_of(block.keys, &std::vector<Value>::empty);
@@ -130,14 +133,8 @@ class GroupReader final : public RemoteReader, private RowSink {
           write(block);
         }
       }
-      try {
-        if (canMatch) execute();
-      } catch (const CollationFailure&) {
-        if (!stopSendingList() && !group_.target.expectFewerCharacters()) throw;
-        // What is written now may be too long for as many rows.
-        currentErrors().resize(errors);
-        continue;
-      }
+      // What is written next may be too long for as many rows.
+      if (canMatch && !succeedsQuietly<CollationFailure>([&] { execute(); }, mayRepeat)) continue;
       waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
       return true;
     }

@@ -142,16 +142,12 @@ void StatementDriver::endSeries() {
 // Who executes a text again may have no way to prepare it again, as in pyodbc. So if a table has
 // been made anew, the statement is planned again, once, and has the same parameters.
 ResultState StatementDriver::startExecution() {
-  const size_t earlierErrors = currentErrors().size();
   const bool isDeclared = cursorDeclared_;
   // A series has changes to lose once it has begun.
   const bool canRepeat = !sharedChange_;
-  try {
-    return tryExecution();
-  } catch (...) {
-    if (!hasOutdatedPlan || !canRepeat) throw;
-  }
-  currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
+  ResultState state{};
+  const auto isOutdated = [&] { return hasOutdatedPlan && canRepeat; };
+  if (succeedsQuietly([&] { state = tryExecution(); }, isOutdated)) return state;
   sharedChange_.reset();
   try {
     startClock();
@@ -171,23 +167,20 @@ ResultState StatementDriver::tryExecution() {
   constexpr int64_t kMostMilliseconds = 100'000, kLongestPause = 50;
   clearCancel();
   startClock();
-  const size_t earlierErrors = currentErrors().size();
   const int64_t limit = deadline, last = coarseMilliseconds() + kMostMilliseconds;
   int64_t pause = 1;
-  for (repeats = 0;; ++repeats, pause = std::min(2 * pause, kLongestPause)) {
-    try {
-      return runOnce();
-    } catch (...) {
-      if (!wasOvertaken) throw;
-      if (coarseMilliseconds() > last) {
-        parameters.reset();
-        throw;
-      }
-    }
-    currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
+  const auto mayRepeat = [&] {
+    const bool isLate = coarseMilliseconds() > last;
+    if (wasOvertaken && isLate) parameters.reset();
+    return wasOvertaken && !isLate;
+  };
+  ResultState state{};
+  for (repeats = 0; !succeedsQuietly([&] { state = runOnce(); }, mayRepeat); ++repeats) {
     std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+    pause = std::min(2 * pause, kLongestPause);
     deadline = limit;
   }
+  return state;
 }
 
 ResultState StatementDriver::runOnce() {

@@ -63,18 +63,14 @@ void StatementDriver::plan() {
     planStatement(*this);
   };
   // What SQLite's columns hold by now may only be asked once it is known what is done with them.
-  const size_t errors = currentErrors().size();
   const auto isOutdated = [&] {
     return connection.distribution && query && !findChangedTable().empty();
   };
-  try {
+  const auto planFresh = [&] {
     planText();
     if (isOutdated()) planText();
-  } catch (const Failure&) {
-    if (!isOutdated()) throw;
-    currentErrors().resize(errors);
-    planText();
-  }
+  };
+  if (!succeedsQuietly(planFresh, isOutdated)) planText();
   verifyStatementSupport(*this);
   deadline = 0;
 }

@@ -191,17 +191,11 @@ void RecordEditor::finish() {
       emptied_ ||
       (file().systemTable && !replacement_ && appended_.empty() &&
        std::ranges::all_of(kept_, [](const auto& edit) { return edit.second.empty(); }));
-  const size_t errors = currentErrors().size();
-  try {
-    writeNextState();
-  } catch (const DiskIsFull&) {
-    // Emptying or dropping a table must still be possible, though who is reading the file will
-    // notice.
-    if (!onlyRemoves) throw;
-    currentErrors().resize(errors);
-    replacement_.reset();
-    removesInPlace_ = true;
-  }
+  // Emptying or dropping a table must still be possible, though who is reading the file will
+  // notice.
+  if (succeedsQuietly<DiskIsFull>([&] { writeNextState(); }, [&] { return onlyRemoves; })) return;
+  replacement_.reset();
+  removesInPlace_ = true;
 }
 
 void RecordEditor::writeNextState() {

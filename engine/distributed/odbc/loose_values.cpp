@@ -106,8 +106,9 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
   std::erase_if(columns, [&](Name column) { return known.columns[column].state == state; });
   if (columns.empty()) return false;
   bool hasChanged = false;
-  const size_t errors = currentErrors().size();
-  try {
+  // A view may have a column that can't be computed, and others that can. After any other failure,
+  // as that of a locked database, nothing is known of them.
+  succeedsQuietly<BrokenView>([&] {
     if (!known.isView) known.isLarge = hasManyRows(table);
     // An index can only help to seek, which else reads the table twice for each column.
     constexpr size_t kFewColumns = 8;
@@ -122,11 +123,7 @@ bool LooseValues::examine(Name table, Table& known, Names columns) {
       finding.hasHadValues = true;
       hasChanged |= std::exchange(finding.kind, kindOf(range)) != kindOf(range);
     }
-  } catch (const BrokenView&) {
-    // It may have a column that can't be computed, and others that can. After any other failure,
-    // as that of a locked database, nothing is known of them.
-    currentErrors().resize(errors);
-  }
+  });
   return hasChanged;
 }
 

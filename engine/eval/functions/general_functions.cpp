@@ -42,17 +42,15 @@ Value ifNull(Call& call) {
 Value converted(Call& call) {
   const Value& value = call.raw(0);
   const XoType type = resultType(call);
-  const size_t errors = currentErrors().size();
-  try {
-    return call.converted(0, type);
-  } catch (const Failure&) {
-    Value result;
-    const Conversion outcome =
-        convertValue(flatten(value, call.arena()), type, call.arena(), result);
-    if (!isText(value.type) || outcome == Conversion::OutOfRange) throw;
-    currentErrors().resize(errors);
+  Value result;
+  const auto isBadText = [&] {
+    const Value whole = flatten(value, call.arena());
+    return isText(value.type) &&
+           convertValue(whole, type, call.arena(), result) != Conversion::OutOfRange;
+  };
+  if (!succeedsQuietly([&] { result = call.converted(0, type); }, isBadText))
     failForText(call, value, type);
-  }
+  return result;
 }
 
 template <Message refusal>
