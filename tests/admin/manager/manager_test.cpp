@@ -549,6 +549,9 @@ TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
 }
 
 TEST_P(Watching, AForkedChildEndsNothingOfItsParents) {
+#ifdef __SANITIZE_THREAD__  // which allows a child no threads
+  GTEST_SKIP();
+#endif
   ServiceProcess agent = site.start("Agent"), local = site.start("Local");
   Tool tool(GetParam() ? agent.address : local.address);
   Program application = site.application();

@@ -21,11 +21,6 @@ bool isForked = false;
 // The leak checker would look for the parent's threads in the child, and complain.
 extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isForked; }
 
-// The thread sanitizer would end a child that starts a thread of its own, as each request does.
-extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
-  return "die_after_fork=0";
-}
-
 int main(int, char** arguments) {
   using namespace support;
   SESMGR_Manager* manager;
