@@ -220,8 +220,9 @@ Slots SetFunctions::operandSlots() const {
   return slots;
 }
 
-inline void SetFunctions::take(const Function& function, char* state, const Value& value,
-                               Arena& memory) {
+// Left to itself, the compiler calls it, and a join with three functions takes a tenth longer.
+[[gnu::always_inline]] inline void SetFunctions::take(const Function& function, char* state,
+                                                      const Value& value, Arena& memory) {
   char* own = state + function.offset;
   if (function.kind == kSetCount) {
     ++stateAt<int64_t>(own);
