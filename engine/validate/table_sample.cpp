@@ -22,10 +22,11 @@
 namespace engine {
 namespace {
 
-constexpr int kSampledRows = 1000;
+constexpr int kSampledRows = 1000, kRowsOfStart = kSampledRows / 4;
 
 std::u16string textOfSample(XmTree& tree, const SqlTableNode& table,
-                            const std::vector<const SqlColNode*>& columns, SqlLogicExp* condition) {
+                            const std::vector<const SqlColNode*>& columns, SqlLogicExp* condition,
+                            int rows) {
   std::set<std::u16string> names;
   std::u16string list = u"SELECT COUNT(*)";
   if (SqlLogicExp* const tried = copyTree(tree, condition)) {
@@ -44,14 +45,15 @@ std::u16string textOfSample(XmTree& tree, const SqlTableNode& table,
   }
   std::u16string needed;
   for (const std::u16string& name : names) needed.append(needed.empty() ? u"" : u", ").append(name);
+  if (needed.empty()) needed = u"1";
   auto& source = *tree.make<SqlTableNode>();
   source.qualifier = table.qualifier;
   source.owner = table.owner;
   source.name = table.name;
   SqlTableList sources;
   sources.append(tree, &source);
-  return list + u" FROM (SELECT TOP " + platform::toUtf16(std::to_string(kSampledRows)) + u" " +
-         needed + u" FROM " + rebuildTableList(sources) + u") AS LfSample";
+  return list + u" FROM (SELECT TOP " + platform::toUtf16(std::to_string(rows)) + u" " + needed +
+         u" FROM " + rebuildTableList(sources) + u") AS LfSample";
 }
 
 // The one row of `text`, whose values are numbers. Empty if it fails.
@@ -124,30 +126,50 @@ double rowsOf(const DamConn& connection, const SqlTableNode& table) {
          std::max<size_t>(start.size(), 1);
 }
 
-// The number of values of which some have shown `seen` different ones. Were all equally frequent,
-// n looks at d values would show d * (1 - exp(-n / d)) of them.
-double extrapolated(double looks, double seen, double rows) {
-  double low = seen, high = std::max(rows, seen);
+struct Looks {
+  double count, values;  // how many, and how many different values they have shown
+};
+
+// What so many looks show of values that are all equally frequent and well mixed.
+double shownOf(double values, double looks) { return values * -std::expm1(-looks / values); }
+
+// The number of values in all rows, by the looks at the first ones and at the start of those.
+double extrapolated(const Looks& start, const Looks& all, double rows) {
+  double low = all.values, high = std::max(rows, all.values);
   while (high - low > 1 + low / 100) {
     const double middle = (low + high) / 2;
-    (middle * -std::expm1(-looks / middle) < seen ? low : high) = middle;
+    (shownOf(middle, all.count) < all.values ? low : high) = middle;
   }
-  return std::max(high, 1.0);
+  const double mixed = std::max(high, 1.0);
+  // Where equal values stand together, as the items of an order do, new ones come as fast at the
+  // end of the looks as at their start, and so on until the last row. Few values may just be rare
+  // ones.
+  constexpr int kManyValues = 50;
+  const double perLook = all.values / std::max(all.count, 1.0), even = perLook * start.count;
+  const bool areTogether =
+      all.values >= kManyValues && start.values < even + (shownOf(mixed, start.count) - even) / 8;
+  return areTogether ? std::max(mixed, perLook * rows) : mixed;
 }
 
 std::optional<TableSample> takeSample(DamConn& connection, const SqlTableNode& table,
-                                      const std::u16string& text, size_t columns) {
-  const std::vector<double> numbers = numbersOf(connection, text, 2 + 2 * columns);
+                                      const std::u16string& text, const std::u16string& textOfStart,
+                                      size_t columns) {
+  const size_t count = 2 + 2 * columns;
+  const std::vector<double> numbers = numbersOf(connection, text, count);
   if (numbers.empty()) return std::nullopt;
   const double looks = numbers[0];
   TableSample sample;
   sample.isWhole = looks < kSampledRows;
   sample.rows = sample.isWhole ? looks : std::max(looks, rowsOf(connection, table));
   sample.share = std::max(numbers[1], sample.isWhole ? 0 : .5) / std::max(looks, 1.0);
-  for (size_t i = 2; i < numbers.size(); i += 2)
-    sample.distinct.push_back(sample.isWhole
-                                  ? std::max(numbers[i + 1], 1.0)
-                                  : extrapolated(numbers[i], numbers[i + 1], sample.rows));
+  const std::vector<double> start =
+      sample.isWhole || !columns ? numbers : numbersOf(connection, textOfStart, count);
+  if (start.empty()) return std::nullopt;
+  for (size_t i = 2; i < count; i += 2)
+    sample.distinct.push_back(
+        sample.isWhole
+            ? std::max(numbers[i + 1], 1.0)
+            : extrapolated({start[i], start[i + 1]}, {numbers[i], numbers[i + 1]}, sample.rows));
   return sample;
 }
 
@@ -160,7 +182,7 @@ std::optional<TableSample> sampleTable(DamStmt& statement, XmTree& tree, const S
   DamConn& connection = statement.connection;
   std::optional<TableSample> sample;
   succeedsQuietly([&] {
-    const std::u16string text = textOfSample(tree, table, columns, condition);
+    const std::u16string text = textOfSample(tree, table, columns, condition, kSampledRows);
     // It is good for as long as the table keeps its size.
     const int64_t size = connection.usesBuiltInStore()
                              ? platform::FileStatus::of(fileOf(connection, table)).st_size
@@ -168,7 +190,8 @@ std::optional<TableSample> sampleTable(DamStmt& statement, XmTree& tree, const S
     const std::u16string key =
         text + platform::toUtf16(connection.schemaPath + std::to_string(size));
     if ((sample = memory.find(key))) return;
-    sample = takeSample(connection, table, text, columns.size());
+    sample = takeSample(connection, table, text,
+                        textOfSample(tree, table, columns, nullptr, kRowsOfStart), columns.size());
     if (sample) memory.keep(key, *sample);
   });
   return sample;
