@@ -139,7 +139,8 @@ JoinEstimates::Effect JoinEstimates::effectOf(const SqlCond& cond, int table) co
   if (cond.op == kOpEqual)
     return {1 / std::max(distinctValues(cond.left), distinctValues(cond.right)), isSided};
   const bool isRange = cond.op & (kOpLess | kOpGreater | kOpBetween) && !(cond.op & kOpNot);
-  return {kUsualShare, isSided && isRange};
+  // The two ends are mostly close together.
+  return {isRange && cond.op & kOpBetween ? 1 / kUsualValues : kUsualShare, isSided && isRange};
 }
 
 JoinEstimates::Effect JoinEstimates::effectOf(SqlLogicExp* exp, int table) const {
@@ -177,7 +178,7 @@ double JoinEstimates::costOf(const Order& order) const {
     std::tie(joined.rows, joined.cost) = step(joined, table);
     joined.isJoined[table] = true;
   }
-  return joined.cost;
+  return joined.cost - joined.rows;
 }
 
 JoinEstimates::Order JoinEstimates::findOrder() const {
@@ -201,8 +202,9 @@ JoinEstimates::Order JoinEstimates::findOrder() const {
         next = table;
       }
     }
-    if (joined.cost >= leastCost) continue;
-    leastCost = joined.cost;
+    const double cost = joined.cost - joined.rows;
+    if (cost >= leastCost) continue;
+    leastCost = cost;
     best = std::move(order);
   }
   return best;

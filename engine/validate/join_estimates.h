@@ -20,6 +20,7 @@ class JoinEstimates {
   JoinEstimates(Validation& v, const SqlStmtNode& stmt,
                 const std::vector<SqlLogicExp*>& restrictions);
 
+  // Without the rows of the result, which are the same in every order.
   double costOf(const Order& order) const;
   // The cheapest that is found by beginning with each table in turn, and going on with the one that
   // leaves the fewest rows.

@@ -131,11 +131,14 @@ void preferFewerRows(Validation& v, SqlStmtNode& stmt,
   const JoinEstimates estimates(v, stmt, restrictions);
   const JoinEstimates::Order better = estimates.findOrder();
   const double cost = estimates.costOf(order), lessCost = estimates.costOf(better);
-  TRACE(TM_INFORMATION, "****** Join order - About %.0f rows are joined in the order decided",
+  TRACE(TM_INFORMATION,
+        "****** Join order - Beside the result, about %.0f rows are joined in the order decided",
         cost);
   if (cost < kWorthAnotherOrder * lessCost) return;
-  TRACE(TM_INFORMATION, "****** Join order - About %.0f rows are joined in another, which is used",
-        lessCost);
+  TRACE(
+      TM_INFORMATION,
+      "****** Join order - Beside the result, about %.0f rows are joined in another, which is used",
+      lessCost);
   for (int place = 0; place < std::ssize(better); ++place) {
     SqlTableNode& table = *stmt.tables[better[place]];
     table.processOrder = place;

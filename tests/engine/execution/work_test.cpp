@@ -95,6 +95,10 @@ TEST(Work, GrowsWithStoredTables) {
           {"FROM a, a c, b WHERE c.digit = 1 AND a.digit = c.digit AND b.num = a.num AND b.num = "
            "c.num",
            "rows are joined in another"},
+          // A range leaves fewer rows than the digit does.
+          {"FROM a, b, a c WHERE b.digit = a.digit AND c.num BETWEEN 400 * a.num AND "
+           "400 * a.num + 1",
+           "rows are joined in another"},
           // Which leaves one row of b.
           {"FROM b, a c, a WHERE c.digit = b.digit AND b.num = a.num AND a.num = 7 HINT JOIN QUERY "
            "ORDER"},
