@@ -139,8 +139,10 @@ JoinEstimates::Effect JoinEstimates::effectOf(const SqlCond& cond, int table) co
   if (cond.op == kOpEqual)
     return {1 / std::max(distinctValues(cond.left), distinctValues(cond.right)), isSided};
   const bool isRange = cond.op & (kOpLess | kOpGreater | kOpBetween) && !(cond.op & kOpNot);
-  // The two ends are mostly close together.
-  return {isRange && cond.op & kOpBetween ? 1 / kUsualValues : kUsualShare, isSided && isRange};
+  if (!isRange) return {kUsualShare, false};
+  // A range has mostly two ends that are close together, and may be written as two comparisons.
+  constexpr double kShareOfEnd = .1;
+  return {cond.op & kOpBetween ? kShareOfEnd * kShareOfEnd : kShareOfEnd, isSided};
 }
 
 JoinEstimates::Effect JoinEstimates::effectOf(SqlLogicExp* exp, int table) const {
