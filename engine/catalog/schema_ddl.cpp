@@ -178,6 +178,7 @@ class Definition {
     for (const auto& column : objectsOf<DamStatObjW>(objects_.stats))
       editor.append(indexRecord(table, qualifier, index, column));
     changes_.commit();
+    if (keepsData_) warnOfWhatDoesNotHold();
   }
 
   void dropIndex() {
@@ -312,7 +313,8 @@ class Definition {
   void warnOfWhatDoesNotHold() const {
     std::set<std::string> words;
     for (const auto& key : objectsOf<DamStatObjW>(objects_.stats))
-      words.insert(isPrimaryKey(key) ? "PRIMARY KEY" : "UNIQUE");
+      if (!DAMOBJ_NUMBER_OF(key, non_unique, 0))
+        words.insert(isPrimaryKey(key) ? "PRIMARY KEY" : "UNIQUE");
     if (objectsOf<DamFkeyObjW>(objects_.fkeys).first()) words.insert("REFERENCES");
     if (definesCheck_) words.insert("CHECK");
     for (const auto& column : objectsOf<DamColumnObjW>(objects_.columns)) {

@@ -339,7 +339,7 @@ TEST(Cursors, SavingACutValueSaysSo) {
   EXPECT_THAT(statement.message(), HasSubstr("Column 2"));
 }
 
-TEST(Cursors, CreateTableSaysWhatHasNoEffect) {
+TEST(Cursors, CreateSaysWhatHasNoEffect) {
   const Site site;
   Connected connection(site.store());
   Statement statement(connection);
@@ -350,6 +350,9 @@ TEST(Cursors, CreateTableSaysWhatHasNoEffect) {
                     "u VARCHAR(9) DEFAULT uuid())"),
       "info 01000");
   EXPECT_THAT(statement.message(), HasSubstr(": CHECK, DEFAULT uuid(), PRIMARY KEY, REFERENCES."));
+  EXPECT_EQ(statement.run("CREATE INDEX plain ON a (id)"), "ok");
+  EXPECT_EQ(statement.run("CREATE UNIQUE INDEX single ON a (id)"), "info 01000");
+  EXPECT_THAT(statement.message(), HasSubstr(": UNIQUE."));
 }
 
 TEST(Cursors, ARollbackFailsThatUndoesNothing) {
