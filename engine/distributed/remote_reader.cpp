@@ -5,10 +5,10 @@
 
 #include "engine/base/trace.h"
 #include "engine/distributed/database_call.h"
+#include "engine/distributed/list_in_parts.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/search_plan.h"
 #include "engine/tree/chains.h"
 
 namespace engine {
@@ -45,9 +45,10 @@ class GroupReader final : public RemoteReader, private RowSink {
         keys_(evaluator_, layout_, group_.keys),
         block_(keys_.encoder(), 0, group_.firstSlot),
         joined_(layout_),
+        list_(group_, evaluator_),
         keptKeys_(evaluator_, layout_, keysOfSameRows(group_), conjunctsOf(group_.restOfMatch)),
         call_(*group_.last, *this) {
-    if (!outer_ && !query.isCorrelated()) sendListInParts();
+    if (!outer_ && !query.isCorrelated()) list_.find();
     // Whether the text can say what follows the join must be known before it runs.
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();
@@ -79,7 +80,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     close();
     asked_ = false;
     waiting_.clear();
-    rest_ = listed_;
+    list_.restart();
     if (!kept_ && !keptKeys_.empty() && rowsGiven_ >= rowsBeforeKeeping_) keepRows();
     // Where the key fails, the test of each row tells whether that is an error.
     areFound_ =
@@ -95,7 +96,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       // that found no match are known.
       if (!result_ && !ask()) return false;
       if (result_ && fetch()) continue;
-      if (!outer_ && listed_.empty()) return false;
+      if (!outer_ && !list_.isFound()) return false;
       if (group_.keepsUnmatched) addUnmatched();
     } while (!sink.full());
     return true;
@@ -106,14 +107,15 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   // Sends the next text, unless no row could match its block. False when there is no further one.
   bool ask() {
-    if (!outer_ && (listed_.empty() ? std::exchange(asked_, true) : !startPart())) return false;
+    if (!outer_ && (list_.isFound() ? !list_.startPart() : std::exchange(asked_, true)))
+      return false;
     if (outer_ && !gatherOuterRows()) return false;
     // A block whose text is too long is halved, and the other rows wait for the next. If even a
     // single row's text is too long, the engine tests some conditions itself.
     const bool areFew = waiting_.size() <= kFewRows && group_.sentKeys.empty();
     size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();
     const auto mayRepeat = [&] {
-      return stopSendingList() || group_.target.expectFewerCharacters();
+      return list_.stopSending() || group_.target.expectFewerCharacters();
     };
     while (true) {
       const OuterBlock block = makeBlock(rows);
@@ -125,7 +127,7 @@ class GroupReader final : public RemoteReader, private RowSink {
           rows /= 2;
           continue;
         }
-        if (isTooLong() && stopSendingList()) continue;
+        if (isTooLong() && list_.stopSending()) continue;
         // The engine can't test finished rows.
         while (isTooLong() && !group_.pushes(kStepSetFunctions) &&
                (group_.pushdownForRow || group_.pushdownExp)) {
@@ -150,70 +152,6 @@ class GroupReader final : public RemoteReader, private RowSink {
     return group_.sentKeys.empty() ? std::max(configured, kRowsInKeylessBlock) : configured;
   }
 
-  // Of `id IN (SELECT ...)` with more values than a text can take, each text gets some of them, as
-  // in a join, if the table has an index to find them by.
-  void sendListInParts() {
-    for (const SqlLogicExp* conjunct : conjunctsOf(group_.restOfMatch)) {
-      if (!listedFor_ && canSendInParts(conjunct->cond)) listedFor_ = conjunct->cond;
-    }
-    if (!listedFor_) return;
-    const Arena::Scope scope(evaluator_.scratch());
-    for (Value value : evaluator_.valuesOf(*rangeOf(*listedFor_), nullptr)) {
-      if (makeComparable(value, listedFor_->compareType, evaluator_.scratch()) && !value.isNull())
-        listed_.push_back(copyValue(value, listMemory_));
-    }
-    if (listed_.empty()) return;
-    std::ranges::stable_sort(listed_, isLess);
-    const auto repeated = std::ranges::unique(listed_, std::not_fn(isLess));
-    listed_.erase(repeated.begin(), repeated.end());
-    group_.takeOverNothing();
-    group_.sentKeys.push_back({listedFor_, listedFor_->left, nullptr});
-  }
-
-  bool canSendInParts(const SqlCond* cond) {
-    const SqlColNode* const column = cond && cond->op == kOpIn ? cond->left->column() : nullptr;
-    const SqlStmtNode* const list = column ? rangeOf(*cond) : nullptr;
-    if (!list || !list->isQuery() || list->isCorrelated() || readsTexts(*cond)) return false;
-    // Of two values that are equal only here, the database needs both to find their rows.
-    const bool isLoose =
-        cond->compareType == SQL_TIME || comparisonFlags(statement_.connection, column) != 0;
-    Target& target = group_.target;
-    return !isLoose && findIndexOnColumn(*column->table, column->columnNumber) &&
-           (!target.isForeign(*cond->left) || target.isUuid(*cond->left)) &&
-           target.isWritten(*cond->left, *cond);
-  }
-
-  static bool isLess(const Value& a, const Value& b) { return compareValues(a, b) < 0; }
-
-  bool startPart() {
-    constexpr size_t kCharactersForValue = 80;  // so that the text has room for the rest
-    const size_t size =
-        std::min<size_t>(statement_.connection.properties.joinBlockSize,
-                         maxTranslatedQueryLength(statement_.connection) / kCharactersForValue);
-    part_ = rest_.first(group_.sentKeys.empty() ? rest_.size() : std::min(size, rest_.size()));
-    rest_ = rest_.subspan(part_.size());
-    return !part_.empty();
-  }
-
-  // If values are too long, or the column's character set lacks one, the rest of the rows is found
-  // in one reading of the table.
-  bool stopSendingList() {
-    if (listed_.empty() || group_.sentKeys.empty()) return false;
-    group_.sentKeys.clear();
-    part_ = {part_.data(), part_.size() + std::exchange(rest_, {}).size()};
-    return true;
-  }
-
-  // A database may find a row by 'a' and by 'A', or by two neighbours of a REAL. It belongs to the
-  // part with the one that it equals here.
-  bool isOfPart(const SqlRow& row) {
-    if (listed_.empty()) return true;
-    const Arena::Scope scope(evaluator_.scratch());
-    Value value = evaluator_.evaluate(*listedFor_->left, &row);
-    return makeComparable(value, listedFor_->compareType, evaluator_.scratch()) &&
-           !value.isNull() && std::ranges::binary_search(part_, value, isLess);
-  }
-
   bool gatherOuterRows() {
     if (!waiting_.empty()) return true;
     outerMemory_.reset();
@@ -232,7 +170,8 @@ class GroupReader final : public RemoteReader, private RowSink {
     OuterBlock block{.row = rows == 1 ? &*joined_ : nullptr};
     block.keys.resize(group_.sentKeys.size());
     if (!outer_) {
-      for (std::vector<Value>& keys : block.keys) keys.assign(part_.begin(), part_.end());
+      for (std::vector<Value>& keys : block.keys)
+        keys.assign(list_.part().begin(), list_.part().end());
       return block;
     }
     TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.", rows);
@@ -395,7 +334,7 @@ class GroupReader final : public RemoteReader, private RowSink {
       return sink_->add(row);
     }
     if (!outer_) {
-      if (isOfPart(row) && isMatch(row)) deliver(row);
+      if ((!list_.isFound() || list_.isOfPart(row)) && isMatch(row)) deliver(row);
       return;
     }
     for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
@@ -461,11 +400,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   JoinKeys keys_;
   JoinTable block_;
   ScratchRow joined_;
-
-  const SqlCond* listedFor_ = nullptr;
-  std::vector<Value> listed_;  // those that are sent in parts
-  std::span<const Value> part_, rest_;
-  Arena listMemory_;
+  ListInParts list_;
 
   JoinKeys keptKeys_;
   std::optional<JoinTable> kept_;

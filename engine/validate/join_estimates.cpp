@@ -204,7 +204,7 @@ JoinEstimates::Order JoinEstimates::findOrder() const {
         next = table;
       }
     }
-    const double cost = joined.cost - joined.rows;
+    const double cost = costOf(order);
     if (cost >= leastCost) continue;
     leastCost = cost;
     best = std::move(order);
