@@ -365,6 +365,7 @@ constexpr DdlCommand kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definiti
 }  // namespace
 
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
+  if (!node.hstmt->connection.properties.allowSchemaUpdate) fail(Message::SchemaChangesNotAllowed);
   const DdlCommand* command = std::ranges::find(kCommands, statementType, &DdlCommand::type);
   if (command == std::end(kCommands)) refuse("Invalid DDL command:%d", statementType);
   const bool ofStore = data == TableData::kInFolder;
@@ -379,8 +380,6 @@ int dam_ip_ddl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t* rows) {
   using namespace engine;
   TRACE_CALL();
   return guarded(DAM_FAILURE, [&] {
-    if (!hstmt->hstmt->connection.properties.allowSchemaUpdate)
-      fail(Message::SchemaChangesNotAllowed);
     lfip_schema_ddl(*hstmt, type, TableData::kWithProvider);
     setOut(rows, 0);
     return DAM_SUCCESS;

@@ -27,10 +27,12 @@ TEST(StaticSchema, DefinitionsReachTheCatalogAndTouchNoDataFile) {
 }
 
 TEST(StaticSchema, ChangesCanBeForbidden) {
-  support::EngineOptions options = withPlugIn();
-  options.config.schemaUpdateAllowed = 0;
-  EXPECT_THAT(Store(options).refusal("CREATE TABLE t (a INTEGER)"),
-              HasSubstr("Schema modifications are not allowed"));
+  for (support::EngineOptions options : {withPlugIn(), support::EngineOptions{}}) {
+    options.config.schemaUpdateAllowed = 0;
+    Store db(options);
+    for (const char* sql : {"CREATE TABLE t (a INTEGER)", "DROP TABLE t"})
+      EXPECT_THAT(db.refusal(sql), HasSubstr("Schema modifications are not allowed")) << sql;
+  }
 }
 
 }  // namespace
