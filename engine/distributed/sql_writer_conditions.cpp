@@ -113,11 +113,6 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
     return subquery(*cond.left->query(), cond.op & kOpUnique);
   }
   if (rangeOf(cond)) return range(cond);
-  if (cond.op & kOpBetween && negated && isText(cond.compareType)) {
-    comparison(cond, cond.left, kOpLess, cond.right);
-    put(" OR ");
-    return comparison(cond, cond.left, kOpGreater, cond.third);
-  }
   if (cond.op & (kOpOpenLeft | kOpOpenRight) ||
       (cond.op & kOpBetween && !negated &&
        (isText(cond.compareType) || target_.dialect().seeksAsStored))) {

@@ -42,6 +42,7 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE d > CAST('2020-01-30 23:00:00' AS TIMESTAMP) OR NOW() < d",
     "SELECT id FROM a WHERE (m = 2 AND LENGTH(s) = 2) OR (m = 7 AND LENGTH(s) = 3)",
     "SELECT id FROM a WHERE m NOT IN (7, NULL) OR m NOT BETWEEN -1 AND 6",
+    "SELECT id FROM a WHERE id > 1 AND s NOT BETWEEN 'B' AND 'b'",
     "SELECT CASE WHEN m > 2 THEN 'big' WHEN m IS NULL THEN NULL ELSE s END, CASE m WHEN 2 THEN 1 "
     "END FROM a",
     "SELECT m, id FROM a ORDER BY m, id DESC",

@@ -116,6 +116,26 @@ TEST(Work, GrowsWithStoredTables) {
       makeStoredTables);
 }
 
+// The first thousand items are of few orders. Were there no others, it would be cheaper to join
+// each item to all offers of its kind than to the items of its order.
+TEST(Work, KnowsThatAnOrderHasFewItems) {
+  const platform::TemporaryFolder logs;
+  const std::string log = logs.write("trace", "");
+  support::ScratchDatabase db({.traceFile = log, .traceOption = 2});
+  std::string offers, items;
+  for (int i = 0; i < 900; ++i) offers += "!\"" + std::to_string(i % 20) + "\"\n";
+  for (int i = 0; i < 30'000; ++i)
+    items += "!\"" + std::to_string(i / 3) + "\",\"" + std::to_string(i * 7 % 20) + "\"\n";
+  db.execute("CREATE TABLE offer (kind INTEGER)");
+  db.execute("CREATE TABLE item (ord INTEGER, kind INTEGER)");
+  db.folder.write("offer.csv", offers);
+  db.folder.write("item.csv", items);
+  const support::Statement prepared(db,
+                                    "SELECT COUNT(*) FROM item a, offer o, item b WHERE "
+                                    "o.kind = a.kind AND o.kind = b.kind AND a.ord = b.ord");
+  EXPECT_NE(platform::readFile(log).find("rows are joined in another"), std::string::npos);
+}
+
 TEST(Work, GrowsWithStoredTablesThatOutgrowMemory) {
   const platform::TemporaryFolder cache;
   checkGrowth(
