@@ -178,6 +178,25 @@ TEST_F(Distributed, WhatAChangeHasReadStillHoldsWhenItRuns) {
   }
 }
 
+// Each time that it reads all rows, somebody changes one of them. So it locks them in the end.
+TEST_F(Distributed, AChangeThatIsAlwaysOvertakenLocksItsTable) {
+  servers().execute("pg", {"CREATE TABLE t (id INTEGER, k INTEGER)",
+                           "INSERT INTO t SELECT n, 0 FROM generate_series(1, 20000) n"});
+  connect(servers().sections());
+  const auto other = sqltest::openOdbc(servers().connectString("pg"));
+  std::atomic<bool> isDone = false;
+  const std::jthread overtake([&] {
+    for (int id = 1; !isDone; id = id % 20000 + 1)
+      EXPECT_FALSE(other->run("UPDATE t SET id = id WHERE id = " + std::to_string(id)).error);
+  });
+  support::Statement change(*connection, "UPDATE pg.t SET k = (SELECT MAX(k) + 1 FROM pg.t)");
+  change.check(engine->api().LFDS_set_stmt_info(change.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                nullptr, 0, 20));
+  EXPECT_NO_THROW(change.execute());
+  isDone = true;
+  EXPECT_THAT(rows("SELECT MIN(k), MAX(k) FROM pg.t"), ElementsAre("1|1"));
+}
+
 // Some databases end a transaction by themselves then, and some drivers don't notice.
 TEST_F(Distributed, AfterAFailureEachChangeSaysWhatItDid) {
   for (const std::string name : kNames) {
