@@ -2,7 +2,8 @@
 
     documented_examples.py SQLTEST DOCUMENT
 
-A statement may be followed by `-->` and its rows, with `;` between these, or by `--> error`.
+In a block a statement may be followed by `-->` and its rows, with `;` between these, or by `--> error`. In a table
+an expression stands before its `Result`, and a statement that must fail under `Not this`, before one that works.
 """
 
 import re
@@ -12,18 +13,37 @@ import tempfile
 
 sqltest, document = sys.argv[1:]
 with open(document, encoding="utf-8") as file:
-    blocks = re.findall(r"^```sql\n(.*?)^```", file.read(), re.DOTALL | re.MULTILINE)
+    text = file.read()
 
 records = []
+
+
+def expect(statement, rows):
+    # sqltest shows each byte beyond ASCII as @.
+    values = "\n".join(value.encode().decode("ascii", "replace").replace("\ufffd", "@") for row in rows for value in row)
+    records.append(f"query {'T' * len(rows[0])} nosort\n{statement}\n----\n{values}")
+
+
+blocks = re.findall(r"^```sql\n(.*?)^```", text, re.DOTALL | re.MULTILINE)
 for statement, answer in re.findall(r"\s*(.+?);[ ]*(?:--> (.*?))?\n", "".join(blocks), re.DOTALL):
     if answer == "error":
         records.append(f"statement error\n{statement}")
     elif answer:
-        rows = [row.split(", ") for row in answer.strip().split("; ")]
-        values = "\n".join(value for row in rows for value in row)
-        records.append(f"query {'T' * len(rows[0])} nosort\n{statement}\n----\n{values}")
+        expect(statement, [row.split(", ") for row in answer.strip().split("; ")])
     else:
         records.append(f"statement ok\n{statement}")
+
+for table in re.findall(r"(?:^\|.*\n)+", text, re.MULTILINE):
+    header, _, *rows = [[cell.strip().replace(r"\|", "|") for cell in re.split(r"(?<!\\)\|", line)[1:-1]]
+                        for line in table.splitlines()]
+    for row in rows:
+        if "Result" in header and row[header.index("Result")]:
+            example, result = row[header.index("Result") - 1:][:2]
+            expect("SELECT " + example.strip("`"), [[result.strip("`")]])
+        elif header[0] == "Not this":
+            records.append(f"statement error\n{row[0].strip('`')}")
+            if statement := re.match(r"`(\w+ [^` ]+ [^`]+)`", row[1]):
+                records.append(f"statement ok\n{statement[1]}")
 assert any("query" in record for record in records)
 
 with tempfile.NamedTemporaryFile("w", suffix=".test", encoding="utf-8") as script:
