@@ -21,10 +21,10 @@ class JoinSides : public DirectReader {
   // The memory that a way may take.
   const MemoryLimit& limit() const { return limit_; }
   bool isLeftJoin() const { return left_; }
-  // An EXISTS joins no values, and its conditions are all equalities.
-  bool isOnlyTested() const { return purpose_ != SqlJoinPurpose::kValues; }
-  // Whether no further match matters to an outer row.
-  bool isDecided(bool matched) const { return matched && isOnlyTested(); }
+  // Whether no further match matters to an outer row: an EXISTS joins no values.
+  bool isDecided(bool matched) const { return matched && purpose_ != SqlJoinPurpose::kValues; }
+  // Whether all rows of a key are then decided alike. YEAR(o.day) = 2024 may hold for some only.
+  bool isDecidedByKey() const { return isDecided(true) && conditions_.matching.empty(); }
   // A correlated subquery begins anew with each row of the enclosing query.
   bool isCorrelated() const { return table_.query->isCorrelated(); }
   // Otherwise only the presence of rows counts.

@@ -45,7 +45,7 @@ bool HashedTable::read(MemoryLimit limit) {
     fits = !limit.reachedBy(records_.size(), records_.bytes());
     if (!fits) break;
     const JoinKeys::Key key = sides_.keys().innerKey(sides_.row());
-    if (key && !(sides_.isOnlyTested() && records_.has(key))) records_.add(key, sides_.row());
+    if (key && !(sides_.isDecidedByKey() && records_.has(key))) records_.add(key, sides_.row());
   }
   recordsPerKey_ = records_.rowsPerKey();
   return fits;
@@ -171,7 +171,10 @@ bool HashedOuterRows::next() {
   SqlRow& row = sides_.row();
   while (scanning_) {
     while (HashedSide::Entry* const outerRow = rows_.nextCandidate()) {
-      if (sides_.isDecided(outerRow->matched)) break;  // and so are the others of its key
+      if (sides_.isDecided(outerRow->matched)) {
+        if (sides_.isDecidedByKey()) break;
+        continue;
+      }
       rows_.load(*outerRow, row);
       if (sides_.acceptsMatch(outerRow->matched)) return true;
     }
