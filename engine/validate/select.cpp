@@ -1,5 +1,6 @@
 // SELECT, clause by clause: FROM, WHERE, the order of the join, the select list, GROUP BY, HAVING
 // and ON for each member of a UNION; then the members' common types, and ORDER BY.
+#include <map>
 #include <tuple>
 
 #include "engine/base/strings.h"
@@ -88,9 +89,12 @@ bool isOuterJoinCondition(SqlCond* cond) {
          markedColumn(cond->right) && cond->left->column()->table != cond->right->column()->table;
 }
 
+// The tables behind which others have to be read.
+using Partners = std::map<const SqlTableNode*, const SqlTableNode*>;
+
 // WHERE a.x = b.y (+) becomes LEFT JOIN b ON a.x = b.y. The leaf is taken out of WHERE by the
 // caller.
-void moveOuterJoinExpression(SqlStmtNode& stmt, SqlLogicExp& leaf) {
+void moveOuterJoinExpression(SqlLogicExp& leaf, Partners& partners) {
   SqlColNode& marked = *leaf.cond->right->column();
   SqlTableNode& table = *marked.table;
   if (table.joinCondition)
@@ -99,23 +103,38 @@ void moveOuterJoinExpression(SqlStmtNode& stmt, SqlLogicExp& leaf) {
   table.joinCondition = &leaf;
   table.joinType = SqlJoinType::kLeft;
   for (SqlColNode* column : table.columns) column->type.nullable = 1;
-  // It follows the one that it is joined to.
-  const auto own = std::ranges::find(stmt.tables, &table);
-  const auto other = std::ranges::find(stmt.tables, leaf.cond->left->column()->table);
-  if (own < other) std::rotate(own, (*other)->joinCondition ? own + 1 : other, other + 1);
+  partners[&table] = leaf.cond->left->column()->table;
+}
+
+// Otherwise they keep their order. Of a circle, each ON but one is found to name a later table.
+void placeBehindPartners(SqlTableList& tables, const Partners& partners) {
+  std::vector<SqlTableNode*> waiting(tables.begin(), tables.end());
+  for (SqlTableNode*& place : tables) {
+    auto next = std::ranges::find_if(waiting, [&](const SqlTableNode* table) {
+      const auto partner = partners.find(table);
+      return partner == partners.end() || std::ranges::count(waiting, partner->second) == 0;
+    });
+    if (next == waiting.end()) next = waiting.begin();
+    place = *next;
+    waiting.erase(next);
+  }
 }
 
 void rearrangeOuterJoinSearchExpression(XmTree& tree, SqlStmtNode& stmt) {
   const std::vector<SqlLogicExp*> conjuncts = chainOperands(stmt.where, SqlLogicType::kAnd);
   if (std::ranges::any_of(conjuncts, isOuterJoinCondition, &SqlLogicExp::cond)) {
+    Partners partners;
+    for (int i = 1; i < stmt.tables.size(); ++i)  // a LEFT JOIN stays behind the table before it
+      if (stmt.tables[i]->joinCondition) partners[stmt.tables[i]] = stmt.tables[i - 1];
     stmt.where = nullptr;
     for (SqlLogicExp* conjunct : conjuncts) {
       if (isOuterJoinCondition(conjunct->cond)) {
-        moveOuterJoinExpression(stmt, *conjunct);
+        moveOuterJoinExpression(*conjunct, partners);
       } else {
         stmt.where = makeLogicExpression(tree, SqlLogicType::kAnd, stmt.where, conjunct);
       }
     }
+    placeBehindPartners(stmt.tables, partners);
   }
   const auto columns = nodesOf<SqlColNode>(stmt.where, Reach::kOwnStatement);
   if (std::ranges::any_of(columns, &SqlColNode::outerJoinMarker)) refuseOuterJoinMarker();
