@@ -1,0 +1,149 @@
+// Holds the engine against itself: statements.h says how.
+#include <algorithm>
+#include <iostream>
+
+#include "tests/engine/same_answers/sources.h"
+
+namespace same_answers {
+namespace {
+
+constexpr char kUsage[] = R"(Usage: same_answers [--count N] [--seed N] SOURCE...
+Tries N random statements (10,000) on each source. Whatever is answered in two ways is printed, in as
+few words and on as few rows as show it. Its seed with --count 100 repeats it.
+
+  store        the built-in store
+  disk         the same with hardly any memory
+  files        data files
+  pg+maria...  tables in PostgreSQL (pg), MariaDB (maria), SQLite (lite), or in two or three of them
+)";
+
+constexpr unsigned kStatementsPerSeed = 100;
+
+struct Answer {
+  std::string error;  // its SQLSTATE
+  std::vector<std::string> rows;
+
+  bool operator==(const Answer&) const = default;
+  bool isBadValue() const { return error.starts_with("22"); }
+};
+
+class Check {
+ public:
+  explicit Check(Source& source) : source_(source) {}
+
+  void run(unsigned seed) {
+    Random random(seed);
+    tables_ = randomTables(random);
+    source_.fill(tables_);
+    for (unsigned i = 0; i < kStatementsPerSeed; ++i) {
+      Phrase statement = randomStatement(random, source_.mayChange());
+      const bool isDifferent = hasDifference(statement);
+      ++(isRefused_ ? refused_ : answered_);
+      if (isRefused_) refusal_ = statement.write(true) + "\n" + error_;
+      if (!isDifferent) continue;
+      ++differences_;
+      std::cout << "\nSeed " << seed << ":\n";
+      report(statement);
+    }
+  }
+
+  // Whether all went well. If many statements were refused, little has been tried.
+  bool summarize() const {
+    std::cout << answered_ << " answered, " << differences_ << " in two ways, " << refused_
+              << " refused\n";
+    if (refused_) std::cout << "The last of these was " << refusal_ << "\n";
+    return differences_ == 0 && refused_ < answered_ / 10;
+  }
+
+ private:
+  Answer answerTo(const std::string& sql) {
+    Answer answer;
+    support::Connection& connection = source_.connection();
+    try {
+      if (sql.starts_with("SELECT")) {
+        answer.rows = connection.rows(sql);
+      } else if (connection.execute(sql) > 0) {
+        for (size_t table = 0; table < kTables; ++table)
+          for (const std::string& row : connection.rows("SELECT * FROM " + nameOf(table)))
+            answer.rows.push_back(nameOf(table) + ": " + row);
+        source_.fill(tables_);
+      }
+    } catch (const support::EngineError& error) {
+      answer = {.error = error.sqlState};
+      error_ = error.what();
+    }
+    std::ranges::sort(answer.rows);
+    return answer;
+  }
+
+  // One of the two may look at a value that makes it fail, while the other need not.
+  bool hasDifference(const Phrase& statement) {
+    const Answer answer = answerTo(statement.write(false)), twin = answerTo(statement.write(true));
+    isRefused_ = !answer.error.empty() && !twin.error.empty();
+    return !isRefused_ && answer != twin && !answer.isBadValue() && !twin.isBadValue();
+  }
+
+  void report(Phrase& statement) {
+    shorten(statement, [&] { return hasDifference(statement); });
+    for (std::vector<Row>& rows : tables_) {
+      for (size_t i = rows.size(); i-- > 0;) {
+        const Row row = rows[i];
+        rows.erase(rows.begin() + i);
+        source_.fill(tables_);
+        if (!hasDifference(statement)) rows.insert(rows.begin() + i, row);
+      }
+    }
+    source_.fill(tables_);
+    for (size_t table = 0; table < kTables; ++table)
+      if (!tables_[table].empty()) std::cout << insertion(table, tables_[table]) << "\n";
+    for (const bool asTwin : {false, true}) {
+      const std::string sql = statement.write(asTwin);
+      const Answer answer = answerTo(sql);
+      std::cout << sql << "\n";
+      if (!answer.error.empty()) std::cout << "    " << error_ << "\n";
+      for (const std::string& row : answer.rows) std::cout << "    " << row << "\n";
+    }
+  }
+
+  Source& source_;
+  Tables tables_;
+  std::string error_, refusal_;
+  bool isRefused_ = false;
+  unsigned answered_ = 0, refused_ = 0, differences_ = 0;
+};
+
+int run(const std::vector<std::string>& words) {
+  unsigned count = 10'000, seed = std::random_device()();
+  std::vector<std::string> sources;
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (i + 1 < words.size() && (words[i] == "--count" || words[i] == "--seed")) {
+      (words[i] == "--count" ? count : seed) = std::stoul(words[i + 1]);
+      ++i;
+    } else {
+      sources.push_back(words[i]);
+    }
+  }
+  if (sources.empty()) std::cout << kUsage;
+  bool well = !sources.empty();
+  for (const std::string& name : sources) {
+    const std::unique_ptr<Source> source = openSource(name);
+    std::cout << name << ", from seed " << seed << ": " << std::flush;
+    Check check(*source);
+    for (unsigned i = 0; i < count; i += kStatementsPerSeed)
+      check.run(seed + i / kStatementsPerSeed);
+    well &= check.summarize();
+  }
+  return well ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+}  // namespace
+}  // namespace same_answers
+
+int main(int count, char** words) {
+  try {
+    return same_answers::run({words + 1, words + count});
+  } catch (const std::exception& error) {
+    std::cerr << "same_answers: " << error.what() << '\n';
+    return EXIT_FAILURE;
+  }
+}

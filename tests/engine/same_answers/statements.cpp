@@ -1,0 +1,267 @@
+#include "tests/engine/same_answers/statements.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+namespace same_answers {
+
+// A new kind of value is a row here, and its name is one below.
+const std::vector<Column> kColumns = {
+    {"id", "INTEGER", {}},
+    {"k", "INTEGER", {"1", "2", "3", "4"}},
+    {"qty", "SMALLINT", {"0", "1", "2", "3", "7", "10", "-1"}},
+    {"price", "NUMERIC(10, 2)", {"0.5", "1", "2.5", "3", "99.99", "-1.25"}},
+    {"w", "DOUBLE", {"0.5", "1", "2", "2.5", "1000000", "-3"}},
+    {"s", "VARCHAR(9)", {"'ab'", "'AB'", "'b'", "'abc'", "'a b'", "''", "'2'"}},
+    {"code", "VARCHAR(9)", {"'1'", "'2'", "'3'", "'10'", "'2.5'"}},
+    {"day", "DATE", {"'2024-01-01'", "'2024-02-29'", "'2023-12-31'", "'2024-05-01'"}},
+    {"at",
+     "TIMESTAMP",
+     {"'2024-01-01 00:00:00'", "'2024-02-29 13:05:00'", "'2023-12-31 23:59:59'"}},
+};
+
+namespace {
+
+// In a row, $name stands for any row of that name. The first row of a name has to lead to an end,
+// as it is taken where a statement has become long. These have another meaning:
+//
+//   $table   t1, t2, t3 or a query, and a new alias
+//   $1       the first table of this FROM; $ids has the ids of all
+//   $a       any table, also of an enclosing query
+//   $i, $o   a table of this FROM, and another table
+const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
+    {"query",
+     {"SELECT $ids FROM $table WHERE $where", "SELECT $ids FROM $table WHERE $where",
+      "SELECT $ids FROM $list WHERE $where", "SELECT $ids FROM $list WHERE $where",
+      "SELECT $ids FROM $table LEFT JOIN $table ON $where",
+      "SELECT $ids FROM $table LEFT JOIN $table ON $where WHERE $where",
+      "SELECT $ids FROM $table JOIN $table ON $where LEFT JOIN $table ON $where",
+      "SELECT $1.k, COUNT(*), SUM($1.qty), AVG($1.price), MAX($1.s) FROM $list WHERE $where GROUP "
+      "BY "
+      "$1.k",
+      "SELECT DISTINCT $num, $text FROM $list WHERE $where"}},
+    {"change",
+     {"UPDATE $changed SET qty = 99 WHERE $where", "DELETE FROM $changed WHERE $where",
+      "INSERT INTO t1 SELECT * FROM $table WHERE $where"}},
+    {"list", {"$table, $table", "$table, $table", "$table, $table, $table"}},
+    {"source",
+     {"t1", "t2", "t3", "t1", "t2", "t3", "t1", "t2", "t3", "(SELECT * FROM $table WHERE $where)"}},
+    {"where",
+     {"$cond", "$link", "$filter", "$link AND $filter", "$link AND $filter", "$link AND $filter",
+      "$link AND $link AND $filter", "$link AND $link", "$link AND $cond", "$cond AND $cond"}},
+    {"link",
+     {"$i.k = $o.k", "$i.k = $o.k", "$i.k = $o.k", "$i.k = $o.qty", "$i.qty = $o.k", "$i.s = $o.s",
+      "$i.price = $o.w", "$i.day = $o.day", "$i.w = $o.qty", "$i.k + 1 = $o.qty",
+      "YEAR($i.day) = YEAR($o.day)", "$i.qty > $o.qty", "$i.price BETWEEN $o.k AND $o.qty",
+      "$i.k <> $o.k"}},
+    {"filter",
+     {"$i.k = $number", "$i.qty > 2", "YEAR($i.day) = 2024", "$i.qty * $i.price > 3",
+      "LEFT($i.s, 1) = 'a'", "$i.day < '2024-02-01'", "$i.s LIKE $pattern", "$i.price <= $i.w",
+      "$i.k IN (1, 3)", "$i.w BETWEEN 1 AND 3", "$i.s IS NULL"}},
+
+    {"cond",
+     {"$filter",
+      "$filter",
+      "$num $sign $num",
+      "$num $sign $num",
+      "$num BETWEEN $num AND $num",
+      "$num IN ($number, $number, $number)",
+      "$num NOT IN ($number, $number)",
+      "$num IS NULL",
+      "$text $sign $text",
+      "$text LIKE $pattern",
+      "$text IN ('ab', 'B', '2')",
+      "$text IS NOT NULL",
+      "$time $sign $time",
+      "$time BETWEEN $time AND $time",
+      "$link",
+      "$a.code $sign $num",
+      "NOT ($cond)",
+      "($cond OR $cond)",
+      "$cond AND $cond",
+      "EXISTS ($rows)",
+      "NOT EXISTS ($rows)",
+      "EXISTS ($rows)",
+      "NOT EXISTS ($rows)",
+      "$num IN ($numbers)",
+      "$num NOT IN ($numbers)",
+      "$num $sign ANY ($numbers)",
+      "$num $sign ALL ($numbers)",
+      "$num $sign ($figure)",
+      "$text IN ($texts)",
+      "$text NOT IN ($texts)"}},
+    {"sign", {"=", "=", "<>", "<", "<=", ">", ">="}},
+    {"pattern", {"'a%'", "'%b'", "'_b%'", "'%'", "'AB'"}},
+
+    {"rows", {"SELECT * FROM $table WHERE $where", "SELECT 1 FROM $list WHERE $where"}},
+    {"numbers",
+     {"SELECT $1.k FROM $table WHERE $where", "SELECT $num FROM $table WHERE $where",
+      "SELECT $num FROM $list WHERE $where", "SELECT qty FROM t1",
+      "SELECT MAX($1.qty) FROM $table WHERE $where GROUP BY $1.k"}},
+    {"texts", {"SELECT $1.s FROM $table WHERE $where", "SELECT $text FROM $table WHERE $where"}},
+    {"figure",
+     {"SELECT MAX($num) FROM $table WHERE $where", "SELECT COUNT(*) FROM $list WHERE $where",
+      "SELECT AVG($1.price) FROM $table WHERE $where",
+      "SELECT SUM($1.qty) FROM $table WHERE $where"}},
+
+    {"num", {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.w", "$number", "$number", "$sum"}},
+    {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100"}},
+    {"sum",
+     {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
+      "FLOOR($num)", "IFNULL($num, 0)", "CAST($num AS INTEGER)", "CAST($num AS NUMERIC(9, 1))",
+      "MOD($a.k, 3)", "YEAR($time)", "MONTH($time)", "DAYOFMONTH($time)", "LENGTH($text)",
+      "CASE WHEN $cond THEN $num ELSE $num END"}},
+    {"text",
+     {"$a.s", "$a.s", "$a.s", "$a.code", "'ab'", "'b'", "''", "LEFT($text, 1)", "UPPER($text)",
+      "LTRIM($text)", "SUBSTRING($text, 2, 1)", "IFNULL($text, 'ab')", "$text || 'b'",
+      "CAST($a.k AS VARCHAR(9))", "CAST($a.day AS VARCHAR(7))"}},
+    {"time",
+     {"$a.day", "$a.day", "$a.at", "{d '2024-02-29'}", "{ts '2024-02-29 13:05:00'}", "$a.day + 1",
+      "DATEADD(month, 1, $a.day)", "IFNULL($a.day, {d '2024-01-01'})"}},
+};
+
+constexpr int kDeepest = 9;
+
+size_t below(size_t end, Random& random) { return random() % end; }
+
+class Author {
+ public:
+  explicit Author(Random& random) : random_(random) {}
+
+  Phrase choose(std::string_view symbol) {
+    const std::vector<std::string_view>& rows = kGrammar.at(symbol);
+    std::string_view row = rows[depth_ > kDeepest ? 0 : below(rows.size(), random_)];
+    // A query is written from FROM on, as that has the tables for what it selects.
+    const size_t from = row.find(" FROM ");
+    if (from == row.npos) return write(symbol, row);
+    const Scope enclosing = scope_;
+    scope_.visible = std::exchange(scope_.own, scope_.aliases.size());
+    Phrase end = write(symbol, row.substr(from));
+    scope_.visible = scope_.own;
+    Phrase phrase = write(symbol, row.substr(0, from));
+    phrase.text += end.text;
+    std::ranges::move(end.parts, std::back_inserter(phrase.parts));
+    scope_ = enclosing;
+    return phrase;
+  }
+
+ private:
+  struct Scope {
+    std::vector<std::string> aliases;
+    size_t own = 0;  // where those of this FROM begin
+    size_t visible =
+        0;  // and those that may be named: also of the enclosing query, but of no other
+  };
+
+  Phrase write(std::string_view symbol, std::string_view row) {
+    Phrase phrase{.symbol = symbol};
+    ++depth_;
+    while (!row.empty()) {
+      const size_t sign = std::min(row.find('$'), row.size());
+      phrase.text += row.substr(0, sign);
+      row.remove_prefix(std::min(sign + 1, row.size()));
+      const auto end = std::ranges::find_if_not(row, isalnum);
+      const std::string_view name(row.begin(), end);
+      row.remove_prefix(name.size());
+      if (kGrammar.contains(name)) {
+        phrase.text += Phrase::kPart;
+        phrase.parts.push_back(choose(name));
+      } else if (name == "table") {
+        phrase.text += Phrase::kPart;
+        phrase.parts.push_back(chooseTable());
+      } else if (!name.empty()) {
+        phrase.text += aliasFor(name);
+      }
+    }
+    --depth_;
+    if (!scope_.aliases.empty()) phrase.alias = scope_.aliases.back();
+    return phrase;
+  }
+
+  Phrase chooseTable() {
+    Scope enclosing;
+    std::swap(enclosing, scope_);
+    Phrase table = choose("source");
+    std::swap(enclosing, scope_);
+    if (nextAlias_ == 'n') ++nextAlias_;  // is reserved
+    scope_.aliases.push_back(std::string(1, nextAlias_++));
+    table.text += " " + scope_.aliases.back();
+    return table;
+  }
+
+  std::string aliasFor(std::string_view name) {
+    std::vector<std::string>& aliases = scope_.aliases;
+    if (name == "changed")
+      return aliases.emplace_back("t" + std::to_string(1 + below(kTables, random_)));
+    const size_t own = scope_.own + below(aliases.size() - scope_.own, random_);
+    if (name == "1") return aliases[scope_.own];
+    if (name == "i") return aliases[last_ = own];
+    const size_t any = scope_.visible + below(aliases.size() - scope_.visible, random_);
+    if (name == "o") return aliases[any != last_ ? any : scope_.visible];  // follows an $i
+    if (name == "a") return aliases[below(2, random_) ? own : any];
+    std::string ids;
+    for (size_t i = scope_.own; i < aliases.size(); ++i)
+      ids += (ids.empty() ? "" : ", ") + aliases[i] + ".id";
+    return ids;
+  }
+
+  Random& random_;
+  Scope scope_;
+  size_t last_ = 0;
+  char nextAlias_ = 'a';
+  int depth_ = 0;
+};
+
+bool shortenOnce(Phrase& phrase, const std::function<bool()>& fails) {
+  std::vector<Phrase> parts = phrase.parts;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    std::swap(phrase, parts[i]);
+    if (fails()) return true;
+    std::swap(phrase, parts[i]);
+    const std::vector<Phrase> smaller = parts[i].parts;
+    parts.insert(parts.end(), smaller.begin(), smaller.end());
+  }
+  return std::ranges::any_of(phrase.parts, [&](Phrase& part) { return shortenOnce(part, fails); });
+}
+
+}  // namespace
+
+Tables randomTables(Random& random) {
+  Tables tables;
+  for (std::vector<Row>& rows : tables) {
+    rows.resize(3 + below(28, random));
+    for (size_t i = 0; i < rows.size(); ++i) {
+      for (const auto& [name, type, values] : kColumns) {
+        rows[i].push_back(values.empty()          ? std::to_string(i)
+                          : below(6, random) == 0 ? "NULL"
+                                                  : values[below(values.size(), random)]);
+      }
+    }
+  }
+  return tables;
+}
+
+std::string Phrase::write(bool asTwin) const {
+  std::vector<std::string> texts;
+  for (const Phrase& part : parts) texts.push_back(part.write(asTwin));
+  if (asTwin && symbol == "list") std::ranges::reverse(texts);
+  std::string written;
+  for (size_t next = 0; const char character : text) {
+    if (character == kPart)
+      written += texts[next++];
+    else
+      written += character;
+  }
+  return asTwin && symbol == "where" ? "(" + written + ") OR " + alias + ".id < 0" : written;
+}
+
+Phrase randomStatement(Random& random, bool mayChange) {
+  return Author(random).choose(mayChange && below(20, random) == 0 ? "change" : "query");
+}
+
+void shorten(Phrase& statement, const std::function<bool()>& fails) {
+  while (shortenOnce(statement, fails)) continue;
+}
+
+}  // namespace same_answers
