@@ -12,6 +12,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <system_error>
@@ -74,6 +75,16 @@ inline void becomeStranger() {
   constexpr uid_t kStranger = 4711;
   ASSERT_TRUE(setgroups(0, nullptr) == 0 && setresgid(kStranger, kStranger, kStranger) == 0 &&
               setresuid(kStranger, kStranger, kStranger) == 0);
+}
+
+// Copies one of our programs, with the libraries, and returns its path. Other accounts can run it
+// if they can enter `folder`: the build may lie in a home that is closed to them.
+inline std::string copyForStrangers(const std::string& program, const std::string& folder) {
+  const std::string bin = folder + "/bin";
+  std::filesystem::create_directories(bin);
+  std::filesystem::copy(LIBRARY_FOLDER, folder + "/lib");
+  std::filesystem::copy(PROGRAM_FOLDER "/" + program, bin);
+  return bin + '/' + program;
 }
 
 }  // namespace support

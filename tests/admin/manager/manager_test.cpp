@@ -20,6 +20,7 @@
 #include "svclayer/events/shared_monitor.h"
 #include "tests/admin/manager/installation.h"
 #include "tests/admin/net/authority.h"
+#include "tests/support/own_process.h"
 
 namespace support {
 namespace {
@@ -420,12 +421,12 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   if (geteuid() != 0) return;
   // Root's users log into its folder. Where they can't, the lines come on their standard error.
   site.lfcla("saa Local ServiceIPLogOption \"Enable Major Events Tracing\"");
-  const std::string asNobody = "setpriv --reuid=65534 --regid=65534 --clear-groups ";
-  EXPECT_EQ(
-      std::system(("test \"$(echo SELECT id FROM t | " + asNobody +
-                   PROGRAM_FOLDER "/watched_application " + site.file + ":Local 2>&1)\" = done")
-                      .c_str()),
-      0);
+  const std::string asNobody = "setpriv --reuid=65534 --regid=65534 --clear-groups " +
+                               copyForStrangers("watched_application", site.folder.pathOf("copy"));
+  EXPECT_EQ(std::system(("test \"$(echo SELECT id FROM t | " + asNobody + ' ' + site.file +
+                         ":Local 2>&1)\" = done")
+                            .c_str()),
+            0);
 }
 
 // ---- Watching ----
