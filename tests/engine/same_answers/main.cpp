@@ -24,7 +24,9 @@ struct Answer {
   std::vector<std::string> rows;
 
   bool operator==(const Answer&) const = default;
-  bool isBadValue() const { return error.starts_with("22"); }
+  // One of two ways may look at a value that makes it fail, or be no way to change another
+  // database.
+  bool mayFailAlone() const { return error.starts_with("22") || error == "HYC00"; }
 };
 
 class Check {
@@ -76,21 +78,22 @@ class Check {
     return answer;
   }
 
-  // One of the two may look at a value that makes it fail, while the other need not.
   bool hasDifference(const Phrase& statement) {
     const Answer answer = answerTo(statement.write(false)), twin = answerTo(statement.write(true));
     isRefused_ = !answer.error.empty() && !twin.error.empty();
-    return !isRefused_ && answer != twin && !answer.isBadValue() && !twin.isBadValue();
+    hasFailure_ = !answer.error.empty() || !twin.error.empty();
+    return !isRefused_ && answer != twin && !answer.mayFailAlone() && !twin.mayFailAlone();
   }
 
   void report(Phrase& statement) {
-    shorten(statement, [&] { return hasDifference(statement); });
+    const bool failed = hasFailure_;
+    shorten(statement, [&] { return hasDifference(statement) && hasFailure_ == failed; });
     for (std::vector<Row>& rows : tables_) {
       for (size_t i = rows.size(); i-- > 0;) {
         const Row row = rows[i];
         rows.erase(rows.begin() + i);
         source_.fill(tables_);
-        if (!hasDifference(statement)) rows.insert(rows.begin() + i, row);
+        if (!hasDifference(statement) || hasFailure_ != failed) rows.insert(rows.begin() + i, row);
       }
     }
     source_.fill(tables_);
@@ -108,7 +111,7 @@ class Check {
   Source& source_;
   Tables tables_;
   std::string error_, refusal_;
-  bool isRefused_ = false;
+  bool isRefused_ = false, hasFailure_ = false;  // both, or either of the last two statements
   unsigned answered_ = 0, refused_ = 0, differences_ = 0;
 };
 

@@ -19,7 +19,9 @@ std::string listed(const std::vector<std::string>& items) {
 
 // Where a database has another name for a type.
 const std::map<std::pair<std::string, std::string>, std::string> kOtherTypes = {
-    {{"pg", "DOUBLE"}, "DOUBLE PRECISION"}, {{"maria", "TIMESTAMP"}, "DATETIME"}};
+    {{"pg", "BIT"}, "BOOLEAN"},
+    {{"pg", "DOUBLE"}, "DOUBLE PRECISION"},
+    {{"maria", "TIMESTAMP"}, "DATETIME"}};
 
 std::string definitionOf(size_t table, const std::string& database = "") {
   std::vector<std::string> columns;

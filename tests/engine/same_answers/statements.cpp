@@ -7,11 +7,14 @@
 namespace same_answers {
 
 // A new kind of value is a row here, and its name is one below.
+// No sum may depend on the order of its rows, so the columns that are summed have binary fractions.
 const std::vector<Column> kColumns = {
     {"id", "INTEGER", {}},
     {"k", "INTEGER", {"1", "2", "3", "4"}},
     {"qty", "SMALLINT", {"0", "1", "2", "3", "7", "10", "-1"}},
-    {"price", "NUMERIC(10, 2)", {"0.5", "1", "2.5", "3", "99.99", "-1.25"}},
+    {"price", "NUMERIC(10, 2)", {"0.5", "1", "2.5", "3", "99.75", "-1.25"}},
+    {"rate", "DECIMAL(6, 3)", {"0.1", "1.005", "2.5", "3", "12.3", "-0.001"}},
+    {"paid", "BIT", {"0", "1"}},
     {"w", "DOUBLE", {"0.5", "1", "2", "2.5", "1000000", "-3"}},
     {"s", "VARCHAR(9)", {"'ab'", "'AB'", "'b'", "'abc'", "'a b'", "''", "'2'"}},
     {"code", "VARCHAR(9)", {"'1'", "'2'", "'3'", "'10'", "'2.5'"}},
@@ -27,9 +30,12 @@ namespace {
 // as it is taken where a statement has become long. These have another meaning:
 //
 //   $table   t1, t2, t3 or a query, and a new alias
-//   $1       the first table of this FROM; $ids has the ids of all
+//   $1, $2   the tables of this FROM; $ids has the ids of all
+//   $0       a table of the enclosing query
 //   $a       any table, also of an enclosing query
 //   $i, $o   a table of this FROM, and another table
+//
+// Of [a|b] the twin has b.
 const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"query",
      {"SELECT $ids FROM $table WHERE $where", "SELECT $ids FROM $table WHERE $where",
@@ -37,19 +43,28 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT $ids FROM $table LEFT JOIN $table ON $where",
       "SELECT $ids FROM $table LEFT JOIN $table ON $where WHERE $where",
       "SELECT $ids FROM $table JOIN $table ON $where LEFT JOIN $table ON $where",
-      "SELECT $1.k, COUNT(*), SUM($1.qty), AVG($1.price), MAX($1.s) FROM $list WHERE $where GROUP "
-      "BY "
-      "$1.k",
-      "SELECT DISTINCT $num, $text FROM $list WHERE $where"}},
+      "SELECT $1.k, COUNT(*), SUM($1.qty), AVG($1.w), MAX($1.s) FROM $list WHERE $where "
+      "GROUP BY $1.k",
+      "SELECT DISTINCT $num, $text FROM $list WHERE $where",
+      "SELECT $ids FROM $table[,| LEFT JOIN] $table [WHERE $1.k = $2.k (+) AND|ON $1.k = $2.k "
+      "WHERE] $alone",
+      "SELECT $ids FROM $table[,| LEFT JOIN] $table[,| ON $1.k = $2.k LEFT JOIN] $table [WHERE "
+      "$2.qty = $3.k (+) AND $1.k = $2.k (+) AND|ON $2.qty = $3.k WHERE] $alone"}},
     {"change",
      {"UPDATE $changed SET qty = 99 WHERE $where", "DELETE FROM $changed WHERE $where",
       "INSERT INTO t1 SELECT * FROM $table WHERE $where"}},
-    {"list", {"$table, $table", "$table, $table", "$table, $table, $table"}},
+    {"list", {"$pair", "$pair", "$table, $table, $table"}},
+    {"pair", {"$table, $table"}},
     {"source",
      {"t1", "t2", "t3", "t1", "t2", "t3", "t1", "t2", "t3", "(SELECT * FROM $table WHERE $where)"}},
     {"where",
      {"$cond", "$link", "$filter", "$link AND $filter", "$link AND $filter", "$link AND $filter",
-      "$link AND $link AND $filter", "$link AND $link", "$link AND $cond", "$cond AND $cond"}},
+      "$link AND $link AND $filter", "$link AND $link", "$link AND $cond", "$cond AND $cond",
+      "$missing", "$link AND $missing"}},
+    {"missing",
+     {"[$0.k NOT IN (SELECT $1.qty|NOT EXISTS (SELECT *] FROM $table WHERE [|($1.qty = $0.k OR "
+      "$1.qty IS NULL OR $0.k IS NULL) AND ]($where))"}},
+    {"alone", {"$i.id >= 0", "$filter"}},
     {"link",
      {"$i.k = $o.k", "$i.k = $o.k", "$i.k = $o.k", "$i.k = $o.qty", "$i.qty = $o.k", "$i.s = $o.s",
       "$i.price = $o.w", "$i.day = $o.day", "$i.w = $o.qty", "$i.k + 1 = $o.qty",
@@ -58,7 +73,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"filter",
      {"$i.k = $number", "$i.qty > 2", "YEAR($i.day) = 2024", "$i.qty * $i.price > 3",
       "LEFT($i.s, 1) = 'a'", "$i.day < '2024-02-01'", "$i.s LIKE $pattern", "$i.price <= $i.w",
-      "$i.k IN (1, 3)", "$i.w BETWEEN 1 AND 3", "$i.s IS NULL"}},
+      "$i.k IN (1, 3)", "$i.w BETWEEN 1 AND 3", "$i.paid = 1", "$i.rate > 0.1", "$i.s IS NULL"}},
 
     {"cond",
      {"$filter",
@@ -94,18 +109,21 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"sign", {"=", "=", "<>", "<", "<=", ">", ">="}},
     {"pattern", {"'a%'", "'%b'", "'_b%'", "'%'", "'AB'"}},
 
-    {"rows", {"SELECT * FROM $table WHERE $where", "SELECT 1 FROM $list WHERE $where"}},
+    {"rows", {"SELECT * FROM $table WHERE $where", "SELECT 1 FROM $pair WHERE $where"}},
     {"numbers",
      {"SELECT $1.k FROM $table WHERE $where", "SELECT $num FROM $table WHERE $where",
-      "SELECT $num FROM $list WHERE $where", "SELECT qty FROM t1",
+      "SELECT $num FROM $pair WHERE $where", "SELECT $1.k FROM $table WHERE $alone",
+      "SELECT $1.qty FROM $table WHERE $alone",
       "SELECT MAX($1.qty) FROM $table WHERE $where GROUP BY $1.k"}},
     {"texts", {"SELECT $1.s FROM $table WHERE $where", "SELECT $text FROM $table WHERE $where"}},
     {"figure",
-     {"SELECT MAX($num) FROM $table WHERE $where", "SELECT COUNT(*) FROM $list WHERE $where",
+     {"SELECT MAX($num) FROM $table WHERE $where", "SELECT COUNT(*) FROM $pair WHERE $where",
       "SELECT AVG($1.price) FROM $table WHERE $where",
       "SELECT SUM($1.qty) FROM $table WHERE $where"}},
 
-    {"num", {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.w", "$number", "$number", "$sum"}},
+    {"num",
+     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.rate", "$a.paid", "$a.w", "$number",
+      "$number", "$sum"}},
     {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100"}},
     {"sum",
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
@@ -121,7 +139,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "DATEADD(month, 1, $a.day)", "IFNULL($a.day, {d '2024-01-01'})"}},
 };
 
-constexpr int kDeepest = 9;
+constexpr int kDeepest = 7;
 
 size_t below(size_t end, Random& random) { return random() % end; }
 
@@ -136,6 +154,7 @@ class Author {
     const size_t from = row.find(" FROM ");
     if (from == row.npos) return write(symbol, row);
     const Scope enclosing = scope_;
+    if (!scope_.aliases.empty()) scope_.outer = aliasFor("i");
     scope_.visible = std::exchange(scope_.own, scope_.aliases.size());
     Phrase end = write(symbol, row.substr(from));
     scope_.visible = scope_.own;
@@ -149,9 +168,9 @@ class Author {
  private:
   struct Scope {
     std::vector<std::string> aliases;
-    size_t own = 0;  // where those of this FROM begin
-    size_t visible =
-        0;  // and those that may be named: also of the enclosing query, but of no other
+    size_t own = 0;      // where those of this FROM begin
+    size_t visible = 0;  // those that may be named: also of the enclosing query, but of no other
+    std::string outer;   // one of the enclosing query
   };
 
   Phrase write(std::string_view symbol, std::string_view row) {
@@ -175,8 +194,14 @@ class Author {
       }
     }
     --depth_;
-    if (!scope_.aliases.empty()) phrase.alias = scope_.aliases.back();
+    if (symbol == "where" || symbol == "alone") phrase.neverTrue = neverTrue();
     return phrase;
+  }
+
+  // A subquery also names the enclosing query, or it would be run once for all rows.
+  std::string neverTrue() const {
+    const std::string also = scope_.outer.empty() ? "" : " + " + scope_.outer + ".id";
+    return scope_.aliases.back() + ".id" + also + " < 0";
   }
 
   Phrase chooseTable() {
@@ -195,7 +220,8 @@ class Author {
     if (name == "changed")
       return aliases.emplace_back("t" + std::to_string(1 + below(kTables, random_)));
     const size_t own = scope_.own + below(aliases.size() - scope_.own, random_);
-    if (name == "1") return aliases[scope_.own];
+    if (name == "0") return scope_.outer;
+    if (isdigit(name.front())) return aliases[scope_.own + name.front() - '1'];
     if (name == "i") return aliases[last_ = own];
     const size_t any = scope_.visible + below(aliases.size() - scope_.visible, random_);
     if (name == "o") return aliases[any != last_ ? any : scope_.visible];  // follows an $i
@@ -230,7 +256,7 @@ bool shortenOnce(Phrase& phrase, const std::function<bool()>& fails) {
 Tables randomTables(Random& random) {
   Tables tables;
   for (std::vector<Row>& rows : tables) {
-    rows.resize(3 + below(28, random));
+    rows.resize(3 + below(below(3, random) ? 8 : 28, random));
     for (size_t i = 0; i < rows.size(); ++i) {
       for (const auto& [name, type, values] : kColumns) {
         rows[i].push_back(values.empty()          ? std::to_string(i)
@@ -245,15 +271,20 @@ Tables randomTables(Random& random) {
 std::string Phrase::write(bool asTwin) const {
   std::vector<std::string> texts;
   for (const Phrase& part : parts) texts.push_back(part.write(asTwin));
-  if (asTwin && symbol == "list") std::ranges::reverse(texts);
+  if (asTwin && (symbol == "list" || symbol == "pair")) std::ranges::reverse(texts);
   std::string written;
+  bool isAlternative = false, isWanted = true;
   for (size_t next = 0; const char character : text) {
-    if (character == kPart)
-      written += texts[next++];
-    else
-      written += character;
+    if (character == '[' || (character == '|' && isAlternative)) {
+      isWanted = asTwin == std::exchange(isAlternative, true);
+    } else if (character == ']') {
+      isAlternative = !(isWanted = true);
+    } else {
+      const std::string piece = character == kPart ? texts[next++] : std::string(1, character);
+      if (isWanted) written += piece;
+    }
   }
-  return asTwin && symbol == "where" ? "(" + written + ") OR " + alias + ".id < 0" : written;
+  return asTwin && !neverTrue.empty() ? "(" + written + ") OR " + neverTrue : written;
 }
 
 Phrase randomStatement(Random& random, bool mayChange) {

@@ -3,7 +3,8 @@
 //
 // The twin of `WHERE p` is `WHERE (p) OR a.id < 0`, with an id that is never negative. No plan can
 // take that apart, so each row is tried in the plainest way. This goes for every subquery, too, and
-// the tables of FROM are in the opposite order.
+// the tables of FROM are in the opposite order. What can be said by another word has that, as NOT
+// EXISTS for NOT IN.
 #pragma once
 
 #include <array>
@@ -33,7 +34,7 @@ struct Phrase {
   std::string_view symbol;
   std::string text;  // has kPart in place of each part
   std::vector<Phrase> parts;
-  std::string alias;  // of a table that the phrase may ask for its id
+  std::string neverTrue;  // a condition for the twin
 
   static constexpr char kPart = '\0';
   std::string write(bool asTwin) const;
