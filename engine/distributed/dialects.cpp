@@ -94,9 +94,11 @@ constexpr Dialect kDialects[] = {
      .unicodeWords = ";Charset=utf8mb4",
      // A server's init_connect may name other characters, and the driver takes no SET NAMES. Only
      // warnings say that a ROLLBACK has kept rows. Two modes are taken away, of which the second
-     // would make '' a NULL, here as well.
+     // would make '' a NULL, here as well. What a correlated subquery has found for AB1 it would
+     // take for ab1's, too, if the column's collation does.
      .sessionSetup =
          "SET sql_select_limit = 18446744073709551615, max_error_count = 64, sql_notes = ON, "
+         "optimizer_switch = 'subquery_cache=off', "
          "NAMES utf8mb4, sql_mode = "
          "CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', 'ANSI_QUOTES'), "
          "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
