@@ -21,10 +21,26 @@ bool canAssign(Target& target, const SqlUpdateSet& assignment) {
   return keepsValue && !isTranslated(assignment.column) && target.isWritten(value);
 }
 
-void requireWritable(Target& target, const SqlStmtNode& node) {
+const SqlUpdateSet* findRefused(Target& target, const SqlStmtNode& node) {
+  return node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
+}
+
+// What to list as Functions, if that is all that the change lacks.
+std::string hintOfFunctions(SqlStmtNode& node) {
+  std::set<std::string> lacked;
+  Target trusting(node, 0);
+  trusting.lackedFunctions = &lacked;
+  if (!trusting.canWrite(node.where) || findRefused(trusting, node)) return {};
+  std::string list;
+  for (const std::string& name : lacked) list += (list.empty() ? "" : ",") + name;
+  return formatted(
+      " Or add Functions=%s to the database in databases.ini, if it has the same idea of them.",
+      list);
+}
+
+void requireWritable(Target& target, SqlStmtNode& node) {
   const bool findsRows = target.canWrite(node.where);
-  const SqlUpdateSet* const refused =
-      node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
+  const SqlUpdateSet* const refused = findRefused(target, node);
   if (findsRows && !refused) return;
   const char* const oneByOne =
       " Change one row at a time, by its key: SET ... = (SELECT ... WHERE id = 7) WHERE id = 7. "
@@ -59,6 +75,7 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   if (target.dialect().beginHeld[0].empty())
     hint +=
         " Others may change the rows in between: add what must still hold, as AND who = 'free'.";
+  hint += hintOfFunctions(node);
   addErrorWithState(
       "HYC00",
       formatted(

@@ -97,9 +97,12 @@ Target::Inside::~Inside() {
   --target_.depth_;
 }
 
-FunctionSupport Target::functionSupport(std::string_view name) const {
+FunctionSupport Target::functionSupport(std::string_view name) {
   TRACE(TM_CALL, "damdqp_check_scalar_func() called.");
-  return connection().coordinator().check_scalar_func(name, database_.name);
+  FunctionSupport support = connection().coordinator().check_scalar_func(name, database_.name);
+  if (support.valid || !lackedFunctions) return support;
+  lackedFunctions->insert(platform::toUpper(std::string(name)));
+  return {.valid = true};
 }
 
 bool Target::holds(const SqlTableNode& table) const { return isIn(database_.name, table); }

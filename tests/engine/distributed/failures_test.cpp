@@ -33,8 +33,12 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
                                   " SET p = 0, p = q, q = p + 1 WHERE id IN (SELECT MAX(id) FROM " +
                                   t + ")"),
               1);
-    EXPECT_THAT(errorOf("DELETE FROM " + t + " WHERE id = 1 AND ABS(p) = 5"), HasSubstr("HYC00"));
-    EXPECT_THAT(errorOf("UPDATE " + t + " SET p = ABS(q)"), HasSubstr("HYC00"));
+    EXPECT_THAT(errorOf("DELETE FROM " + t + " WHERE id = 1 AND ABS(p) = SQRT(25)"),
+                AllOf(HasSubstr("HYC00"), HasSubstr("Functions=ABS to")));
+    EXPECT_THAT(errorOf("UPDATE " + t + " SET p = ABS(q)"),
+                AllOf(HasSubstr("HYC00"), HasSubstr("Functions=ABS")));
+    EXPECT_THAT(errorOf("UPDATE " + t + " SET p = q / 2.5"),
+                AllOf(HasSubstr("HYC00"), Not(HasSubstr("Functions="))));
     EXPECT_NE(errorOf("DROP TABLE " + t), "");
     EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 7"), 0);
     connect(servers().sections());
