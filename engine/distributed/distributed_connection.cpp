@@ -254,7 +254,7 @@ std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query)
   return found;
 }
 
-std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
+std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool isRefused) {
   const DescribingTables describing(*query.hstmt);
   std::map<const SqlTableNode*, DamDbIpInterface::Uses> uses;
   for (const SqlColNode* column : comparedColumnsIn(query))
@@ -270,9 +270,10 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
     // A database that can't be asked says why when it is to run the statement.
     if (location && succeedsQuietly([&] {
           DamDbIpInterface& provider = *connectedDatabase(location->database).provider;
-          if (!isFilled && provider.hasOtherTypes(location->name, uses[table]))
+          if ((!isFilled && provider.hasOtherTypes(location->name, uses[table])) || isRefused)
             coordinator_->forget_definition(*location);
-          changed = !coordinator_->keeps_definition(*location, location->definition);
+          changed = !coordinator_->keeps_definition(*location, location->definition) ||
+                    (isRefused && coordinator_->definition_of(*location) != location->definition);
         }) &&
         changed && firstChanged.empty())
       firstChanged = location->name;

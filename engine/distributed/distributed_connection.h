@@ -57,7 +57,7 @@ class DistributedConnection final : public Distribution {
 
   void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
   void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) override;
-  std::u16string findChangedTable(SqlStmtNode& query) override;
+  std::u16string findChangedTable(SqlStmtNode& query, bool isRefused) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
   bool replaceByTranslation(DamStmt& statement) override;
   std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,

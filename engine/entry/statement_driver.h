@@ -98,7 +98,7 @@ class StatementDriver : public DamStmt {
   void planForOperands();
   void planForChangedTable();
   // The name of a table that isn't as the plan knows it; empty if there is none.
-  std::u16string findChangedTable();
+  std::u16string findChangedTable(bool isRefused = false);
   void planAgain(std::vector<OperandType> types, std::u16string_view changed = {});
   void clearCancel();
   void resumeTransactions();

@@ -63,14 +63,14 @@ void StatementDriver::plan() {
     planStatement(*this);
   };
   // What SQLite's columns hold by now may only be asked once it is known what is done with them.
-  const auto isOutdated = [&] {
-    return connection.distribution && query && !findChangedTable().empty();
+  const auto isOutdated = [&](bool isRefused) {
+    return connection.distribution && query && !findChangedTable(isRefused).empty();
   };
   const auto planFresh = [&] {
     planText();
-    if (isOutdated()) planText();
+    if (isOutdated(false)) planText();
   };
-  if (!succeedsQuietly(planFresh, isOutdated)) planText();
+  if (!succeedsQuietly(planFresh, [&] { return isOutdated(true); })) planText();
   verifyStatementSupport(*this);
   deadline = 0;
 }
@@ -107,8 +107,8 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
   parameters.moveTo(*query);
 }
 
-std::u16string StatementDriver::findChangedTable() {
-  return connection.distribution ? connection.distribution->findChangedTable(*query)
+std::u16string StatementDriver::findChangedTable(bool isRefused) {
+  return connection.distribution ? connection.distribution->findChangedTable(*query, isRefused)
                                  : findChangedDefinition(*this);
 }
 

@@ -21,8 +21,9 @@ class Distribution {
   virtual void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) = 0;
   // Fails unless the names of a call, as they were written, mean exactly one procedure.
   virtual void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) = 0;
-  // A table of the planned query that has other columns by now; empty if there is none.
-  virtual std::u16string findChangedTable(SqlStmtNode& query) = 0;
+  // A table of the planned query that lacks some of its columns by now; empty if there is none. Of
+  // a query that `isRefused`, as for an unknown column, also one that has got others.
+  virtual std::u16string findChangedTable(SqlStmtNode& query, bool isRefused) = 0;
   // Gives a view that the schema has, with its columns, the whole text of its query.
   virtual void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) = 0;
   // Replaces the validated query by its planned translation. False if it is to be planned as it is.

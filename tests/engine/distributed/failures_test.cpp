@@ -688,6 +688,18 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
   expectNotCut("SELECT ts FROM times", "2024-02-29 13:05:09.125");
 }
 
+TEST_F(Distributed, AColumnThatWasAddedMeanwhileIsFoundAtOnce) {
+  for (const std::string name : kNames) servers().execute(name, {"CREATE TABLE t (a INTEGER)"});
+  connect(servers().sections());
+  for (const std::string name : kNames) {
+    EXPECT_THAT(rows("SELECT a FROM " + name + ".t"), ElementsAre());
+    servers().execute(name, {"ALTER TABLE t ADD b INTEGER"});
+    EXPECT_EQ(connection->execute("INSERT INTO " + name + ".t (a, b) VALUES (1, 2)"), 1) << name;
+    EXPECT_THAT(rows("SELECT b FROM " + name + ".t WHERE b > 0"), ElementsAre("2")) << name;
+    EXPECT_THAT(errorOf("SELECT c FROM " + name + ".t"), HasSubstr("Column:c not found"));
+  }
+}
+
 TEST_F(Distributed, NoValueGoesUnderAnotherNameIfATableIsMadeAnewInAnotherOrder) {
   const auto make = [](const std::string& name, const std::string& columns) {
     servers().execute(name, {"DROP TABLE IF EXISTS t", "CREATE TABLE t " + columns,
