@@ -49,6 +49,7 @@ constexpr Dialect kDialects[] = {
                      "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
      .enterTimeZone = "SELECT set_config('TimeZone', %ls, false)",
      .askClock = "to_char(to_timestamp(%d), 'HH24MI')",
+     .zonedType = "timestamptz",
      .zoneHint = "Set the variable TZ to a zone that it knows.",
      .askSchema = "SELECT current_schema()",
      // What triggers, operators and functions are sought in stays behind it. A pooled connection
@@ -106,7 +107,10 @@ constexpr Dialect kDialects[] = {
          ")",
      .enterTimeZone = "SET time_zone = %ls",
      .askClock = "FROM_UNIXTIME(%d, '%%H%%i')",
-     .zoneHint = "Its administrator loads the zones with mysql_tzinfo_to_sql.",
+     .zonedType = "timestamp",
+     .zoneHint =
+         "Its administrator loads the zones with mysql_tzinfo_to_sql. Or add "
+         "InitStmt=SET time_zone='+01:00' to its Connect, which is right for half the year.",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "

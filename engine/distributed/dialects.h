@@ -124,8 +124,9 @@ struct Dialect {
   std::string_view askUnicode, unicodeWords;
   std::string_view sessionSetup;
   // Has the session's times be those of a zone, and what tells the hour and the minute at a number
-  // of seconds since 1970. What the user may do if it lacks the zone.
-  std::string_view enterTimeZone, askClock, zoneHint;
+  // of seconds since 1970. The type whose values depend on that. What the user may do if it lacks
+  // the zone.
+  std::string_view enterTimeZone, askClock, zonedType, zoneHint;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes the one of that name, in quotes, that schema

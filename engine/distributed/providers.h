@@ -120,6 +120,8 @@ class DamDbIpInterface {
   // Whether the values have given some of the last `columns` another type. Where that is slow to
   // find out, only those in `uses` are looked at.
   virtual bool hasOtherTypes(Name /*table*/, const Uses&) { return false; }
+  // Fails if the times in a column of the last `columns` are another zone's.
+  virtual void requireTrueTimes(Name /*table*/, Name /*column*/) {}
   // Whether the database would compare values of a column of this type otherwise than the engine.
   virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }

@@ -178,6 +178,9 @@ void SqlWriter::formatColumnValue(const SqlColNode& reference) {
 // A reference is spelled as the user likes; the table's own column as the database has it.
 void SqlWriter::formatColumn(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
+  if (column.type.code == SQL_TIMESTAMP)
+    target_.database().provider->requireTrueTimes(reference.table->location->name,
+                                                  std::u16string(column.name));
   if (const auto table = names_.find(reference.table); table != names_.end())
     put(quotedForDatabase(table->second), ".");
   // With the second flag of the user data, the name is shown with " (UDC)", which the database

@@ -126,6 +126,9 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(session_, row, 0));
+    if (!session_.zoneFailure.empty() &&
+        platform::toLower(platform::toUtf8(row.text(kTypeName))) == session_.dialect->zonedType)
+      zonedColumns_.emplace(table, columns.back().name);
     // PostgreSQL's driver doesn't say it of a SMALLSERIAL. In a text the next number needn't be the
     // highest: after "9" comes "10".
     if (numbered && isNumber(columns.back().type) && row.values.size() >= numbered &&
@@ -215,6 +218,10 @@ std::vector<CatalogColumn> OdbcCatalog::typesOfColumns(DamStmt& owner, Name tabl
   check();
   if (!SQL_SUCCEEDED(status)) return {};
   return engineColumns(*session_.dialect, handle);
+}
+
+void OdbcCatalog::requireTrueTimes(Name table, Name column) const {
+  if (zonedColumns_.contains({table, column})) failWithText(Message::General, session_.zoneFailure);
 }
 
 // ---- Indexes and keys

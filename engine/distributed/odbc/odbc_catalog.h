@@ -23,6 +23,7 @@ class OdbcCatalog {
   bool hasOtherTypes(Name table, const DamDbIpInterface::Uses& uses) {
     return looseValues_.hasChanged(table, uses);
   }
+  void requireTrueTimes(Name table, Name column) const;
   bool hasOddValues(Name table, Name column, XoType type) {
     return looseValues_.hasOddValues(table, column, type);
   }
@@ -38,6 +39,7 @@ class OdbcCatalog {
 
   OdbcSession& session_;
   LooseValues looseValues_{session_};
+  std::set<std::pair<std::u16string, std::u16string>> zonedColumns_;  // if those are wrong
 };
 
 }  // namespace engine

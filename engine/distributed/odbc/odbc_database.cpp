@@ -49,6 +49,9 @@ class OdbcDatabase final : public DamDbIpInterface {
   bool hasOtherTypes(Name table, const Uses& uses) override {
     return catalog().hasOtherTypes(table, uses);
   }
+  void requireTrueTimes(Name table, Name column) override {
+    catalog_.requireTrueTimes(table, column);
+  }
   bool hasOddValues(Name table, Name column, XoType type) override {
     return catalog().hasOddValues(table, column, type);
   }

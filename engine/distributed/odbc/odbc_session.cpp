@@ -186,7 +186,8 @@ void OdbcSession::requireLocks() {
 
 // NOW() is this machine's time here, and so would have to be that of a column's default there. A
 // server may not know the machine's zone by its name. Its own may then be the same, or the present
-// offset may hold all year. That is told by the clocks of some years.
+// offset may hold all year. That is told by the clocks of some years. Otherwise that offset is only
+// right for NOW().
 void OdbcSession::enterTimeZone() {
   if (dialect->enterTimeZone.empty()) return;
   constexpr int kQuarters = 24, kSecondsOfQuarter = 91 * 86400;
@@ -202,9 +203,10 @@ void OdbcSession::enterTimeZone() {
     const auto enter = [&] { rowsOf(toUtf16(formatted(dialect->enterTimeZone, name))); };
     if ((each.empty() || succeedsQuietly(enter)) && answerTo(query) == toUtf16(expected)) return;
   }
-  failWithText(Message::General, formatted("Its times would be hours off, as it has no time zone "
-                                           "%s like this machine's. %s",
-                                           zone, dialect->zoneHint));
+  zoneFailure = formatted(
+      "Database %ls: its times would be hours off, as it has no time zone %s "
+      "like this machine's. %s",
+      database, zone, dialect->zoneHint);
 }
 
 void OdbcSession::enterSchema() {

@@ -58,7 +58,8 @@ struct OdbcSession {
   const Dialect* dialect = &dialectOf({});
   bool takesAllTexts = true;
   std::u16string schema;
-  int failures = 0;  // of texts on the connection
+  std::string zoneFailure;  // why values of Dialect::zonedType would be wrong, if they would
+  int failures = 0;         // of texts on the connection
   // Results that the driver reads from cursors. It begins a transaction for each query, and ends it
   // only with the last of them. A COMMIT keeps them.
   int openCursors = 0;

@@ -315,11 +315,11 @@ TEST_F(Distributed, TimesAreThoseOfThisMachine) {
     zone.empty() ? unsetenv("TZ") : setenv("TZ", zone.c_str(), 1);
     tzset();
   };
-  const std::string table = "CREATE TABLE t (at ", now = ", made TIMESTAMP DEFAULT now())";
-  servers().execute("pg", {table + "TIMESTAMPTZ" + now,
+  const std::string table = "CREATE TABLE t (at ", now = ", made TIMESTAMP DEFAULT now(), id INT";
+  servers().execute("pg", {table + "TIMESTAMPTZ" + now + ")",
                            "INSERT INTO t (at) VALUES "
                            "('2024-07-01 10:00:00Z')"});
-  servers().execute("maria", {table + "TIMESTAMP" + now,
+  servers().execute("maria", {table + "TIMESTAMP" + now + ", local DATETIME DEFAULT now())",
                               "INSERT INTO t (at) VALUES "
                               "(from_unixtime(1719828000))"});
   const std::string changing = "Australia/Lord_Howe";
@@ -333,7 +333,16 @@ TEST_F(Distributed, TimesAreThoseOfThisMachine) {
       const std::string t = name + ".t";
       // This server knows no zone by its name, and could only have one that is the same all year.
       if (name == "maria" && zone == changing) {
-        EXPECT_THAT(errorOf("SELECT at FROM " + t), HasSubstr("mysql_tzinfo_to_sql"));
+        for (const std::string sql :
+             {"SELECT at FROM ", "SELECT * FROM ", "SELECT id FROM ", "DELETE FROM ", "UPDATE "})
+          EXPECT_THAT(errorOf(sql + t + (sql[0] == 'U' ? " SET at = NOW()" : " WHERE at < NOW()")),
+                      AllOf(HasSubstr("mysql_tzinfo_to_sql"), HasSubstr("InitStmt=")))
+              << sql;
+        EXPECT_EQ(connection->execute("INSERT INTO " + t + " (id, local) VALUES (2, NOW())"), 1);
+        EXPECT_THAT(rows("SELECT TIMESTAMPDIFF(SQL_TSI_MINUTE, local, NOW()) FROM " + t +
+                         " WHERE local = (SELECT MAX(local) FROM " + t + ")"),
+                    ElementsAre("0"));
+        EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 2"), 1);
       }
       if (name == "maria" && zone != "Asia/Kolkata") continue;
       EXPECT_THAT(rows("SELECT at FROM " + t + " WHERE at = '2024-07-01 " + time + ":00'"),
