@@ -182,11 +182,17 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
       databases_, [&](const auto& each) { return platform::equalsIgnoreCase(each.name, name); });
   if (database == databases_.end())
     failWithText(Message::General, formatted("DB database:[%ls] not found.", name));
-  if (database->provider) return *database;
+  ErrorList& errors = currentErrors();
+  const size_t known = errors.size();
+  if (database->provider) {
+    // Each statement is committed at once, so the next one needs nothing of a lost connection.
+    if (database->held || !database->provider->isLost()) return *database;
+    connectDatabase(*database);
+    errors.resize(known);
+    return *database;
+  }
 
   if (database->failure.empty()) {
-    ErrorList& errors = currentErrors();
-    const size_t known = errors.size();
     if (succeeds([&] { connectDatabase(*database); })) return *database;
     database->failure = formatted("Connection to Db database:[%ls] failed.", name);
     TRACE(TM_ERROR,
@@ -297,7 +303,7 @@ bool DistributedConnection::replaceByTranslation(DamStmt& statement) {
   // By a query without a table a pool finds out whether it can still give the connection away.
   if (nodesOf<SqlTableNode>(statement.query).empty())
     for (const DamDqpDatabase& database : databases_)
-      if (database.provider) database.provider->requireUsable();
+      if (database.provider) connectedDatabase(database.name).provider->requireUsable();
   return planTranslation(statement);
 }
 

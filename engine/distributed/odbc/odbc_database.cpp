@@ -10,34 +10,36 @@ namespace {
 
 class OdbcDatabase final : public DamDbIpInterface {
  public:
-  explicit OdbcDatabase(const std::u16string& name) : session_(name) {}
+  explicit OdbcDatabase(const std::u16string& name)
+      : session_(std::make_shared<OdbcSession>(name)) {}
 
   void complete_connect(const ConnectionInformation& information) override {
-    session_.connect(information);
+    session_->connect(information);
   }
-  const Dialect& dialect() const override { return *session_.dialect; }
-  bool takesAllTexts() const override { return session_.takesAllTexts; }
-  std::u16string schema() const override { return session_.schema; }
+  const Dialect& dialect() const override { return *session_->dialect; }
+  bool takesAllTexts() const override { return session_->takesAllTexts; }
+  std::u16string schema() const override { return session_->schema; }
 
-  void requireUsable() override { session_.requireOwnProcess(); }
+  void requireUsable() override { session_->requireOwnProcess(); }
+  bool isLost() override { return session_->isLost(); }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    session_.requireLocks();
+    session_->requireLocks();
     changes_.endOpenTransaction();
-    return openOdbcResult(session_, call);
+    return openOdbcResult(*session_, call);
   }
   std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) override {
-    session_.requireOwnProcess();
+    session_->requireOwnProcess();
     changes_.endOpenTransaction();
     changes_.endTransactionOfCursors(call.statement());
-    return openOdbcResult(session_, call);
+    return openOdbcResult(*session_, call);
   }
   std::shared_ptr<void> hold(DamStmt& owner, Name table) override {
-    session_.requireLocks();
+    session_->requireLocks();
     return changes_.hold(owner, table);
   }
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
-    session_.requireLocks();
+    session_->requireLocks();
     return changes_.run(owner, changes);
   }
 
@@ -69,14 +71,14 @@ class OdbcDatabase final : public DamDbIpInterface {
 
  private:
   OdbcCatalog& catalog() {
-    session_.requireOwnProcess();
+    session_->requireOwnProcess();
     changes_.endOpenTransaction();
     return catalog_;
   }
 
-  OdbcSession session_;
-  OdbcChanges changes_{session_};  // ends before the session, and so does its transaction
-  OdbcCatalog catalog_{session_};
+  const std::shared_ptr<OdbcSession> session_;
+  OdbcChanges changes_{*session_};  // ends before the session, and so does its transaction
+  OdbcCatalog catalog_{*session_};
 };
 
 }  // namespace

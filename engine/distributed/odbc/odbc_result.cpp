@@ -51,7 +51,8 @@ Value valueOfLiteral(std::string_view literal, Arena& arena) {
 class OdbcResult final : public DatabaseResult {
  public:
   OdbcResult(OdbcSession& session, DatabaseCall& call)
-      : session_(session),
+      : shared_(session.shared_from_this()),
+        session_(session),
         owner_(call.statement()),
         isOfProcedure_(call.node().procedure),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
@@ -357,6 +358,7 @@ class OdbcResult final : public DatabaseResult {
     throw Failure{};
   }
 
+  const std::shared_ptr<OdbcSession> shared_;
   OdbcSession& session_;
   DamStmt& owner_;
   const bool isOfProcedure_;

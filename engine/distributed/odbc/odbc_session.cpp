@@ -16,6 +16,7 @@ namespace {
 
 using platform::toUtf16;
 
+constexpr int64_t kMillisecondsTrusted = 1000;
 // How long a second connection may take to be made, through which a statement is cancelled.
 constexpr int kSecondsToConnect = 5;
 
@@ -73,6 +74,7 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   prepareCancel(information.connectString);
   // Only now, since a database whose connect is cancelled would stay out of reach.
   user_ = information.user;
+  nextLook_ = coarseMilliseconds() + kMillisecondsTrusted;
 }
 
 // unixODBC may pool connections, and then gives one with the same text, as its last user has left
@@ -285,6 +287,16 @@ SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
       [&] { checkAsker(); });
   failures -= SQL_SUCCEEDED(status);
   return status;
+}
+
+bool OdbcSession::isLost() {
+  if (dialect->isInProcess || openCalls > 0 || coarseMilliseconds() < nextLook_) return false;
+  const size_t known = currentErrors().size();
+  const bool answers = succeeds([&] { rowsOf(u"SELECT 1"); });
+  if (!answers && currentErrors().at(known).sqlState.starts_with("08")) return true;
+  currentErrors().resize(known);
+  nextLook_ = coarseMilliseconds() + kMillisecondsTrusted;
+  return false;
 }
 
 void OdbcSession::checkAsker() const {

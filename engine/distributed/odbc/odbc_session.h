@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -25,7 +26,8 @@ struct TextRow {
   std::vector<std::u16string> values;
 };
 
-struct OdbcSession {
+// Whoever has a result open shares it, since a lost one is replaced.
+struct OdbcSession : std::enable_shared_from_this<OdbcSession> {
   explicit OdbcSession(const std::u16string& database);
   ~OdbcSession();
 
@@ -48,6 +50,8 @@ struct OdbcSession {
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
+  // As DamDbIpInterface says. Within a second it isn't asked again.
+  bool isLost();
   // Fails if that statement is to stop.
   void checkAsker() const;
 
@@ -81,6 +85,7 @@ struct OdbcSession {
   std::u16string answerTo(std::string_view query);
 
   const DamConn* user_ = nullptr;
+  int64_t nextLook_ = 0;
   const pid_t process_ = getpid();
   std::optional<SqliteFile> file_;
   std::optional<OdbcHandle> idleStatement_;  // for CancelWatch::cancelledInstead

@@ -1045,14 +1045,15 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
 
 // The function outlives the first cancel, as any may that has just ended.
 TEST_F(Distributed, AProcedureThatEndsInSpiteOfATimeOutIsNotToldAsUndone) {
-  servers().execute("pg", {"CREATE TABLE t (a INTEGER)",
-                           "CREATE FUNCTION add() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
-                           "INSERT INTO t VALUES (1); PERFORM pg_sleep(600); RETURN 1; "
-                           "EXCEPTION WHEN query_canceled THEN INSERT INTO t VALUES (2); "
-                           "RETURN 2; END'",
-                           "CREATE FUNCTION leave() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
-                           "PERFORM pg_sleep(600); EXCEPTION WHEN query_canceled THEN "
-                           "PERFORM pg_terminate_backend(pg_backend_pid()); END'"});
+  servers().execute(
+      "pg", {"CREATE TABLE t (a INTEGER)", "CREATE VIEW session AS SELECT pg_backend_pid() AS pid",
+             "CREATE FUNCTION add() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
+             "INSERT INTO t VALUES (1); PERFORM pg_sleep(600); RETURN 1; "
+             "EXCEPTION WHEN query_canceled THEN INSERT INTO t VALUES (2); "
+             "RETURN 2; END'",
+             "CREATE FUNCTION leave() RETURNS INTEGER LANGUAGE plpgsql AS 'BEGIN "
+             "PERFORM pg_sleep(600); EXCEPTION WHEN query_canceled THEN "
+             "PERFORM pg_terminate_backend(pg_backend_pid()); END'"});
   connect(servers().sections());
   const auto errorOfCall = [&](const std::string& sql) -> std::string {
     support::Statement call(*connection);
@@ -1072,8 +1073,10 @@ TEST_F(Distributed, AProcedureThatEndsInSpiteOfATimeOutIsNotToldAsUndone) {
   EXPECT_EQ(rows("SELECT a FROM pg.t").size(), isToldAsDone) << error;
 
   // Nor is one whose connection was lost meanwhile. On a busy machine it may not have begun.
+  const Texts before = rows("SELECT pid FROM pg.session");
   error = errorOfCall("{CALL pg.leave()}");
-  const bool isLost = !errorOf("SELECT a FROM pg.t").empty();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  const bool isLost = rows("SELECT pid FROM pg.session") != before;
   EXPECT_EQ(error.find("may be stored or not") != error.npos, isLost) << error;
 }
 
@@ -1195,6 +1198,35 @@ TEST_F(Distributed, AChangesStatementLivesUntilItsCommit) {
   EXPECT_THAT(rows("SELECT a FROM pg.seen"), ElementsAre("1"));
 }
 
+// As a server ends one at night that nobody uses. By SELECT 1 a pool finds out.
+TEST_F(Distributed, AConnectionThatHasEndedWhileItWasIdleIsMadeAnew) {
+  const auto endConnections = [] {
+    servers().execute("pg", {"SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE "
+                             "usename = 'test' AND pid <> pg_backend_pid()"});
+    servers().execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE "
+                                "id <> CONNECTION_ID()) DO KILL other.id; END FOR"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  };
+  for (const std::string name : {"pg", "maria"}) {
+    servers().execute(name, {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (1), (2)"});
+    connect(servers().sections());
+    support::Statement prepared(*connection, "INSERT INTO " + name + ".t VALUES (?)");
+    support::Statement open(*connection, "SELECT a FROM " + name + ".t");
+    open.execute();
+    ASSERT_TRUE(open.fetch());
+    endConnections();
+    EXPECT_EQ(connection->execute("DELETE FROM " + name + ".t WHERE a = 1"), 1);
+    endConnections();
+    prepared.bind(0, "3");
+    prepared.execute();
+    endConnections();
+    EXPECT_THAT(rows("SELECT 1"), ElementsAre("1"));
+    EXPECT_THAT(rows("SELECT a FROM " + name + ".t"), testing::UnorderedElementsAre("2", "3"));
+    open.execute();
+    EXPECT_THAT(open.rows(), testing::SizeIs(2));
+  }
+}
+
 TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   support::DatabaseServers own;
   own.execute(
@@ -1217,7 +1249,7 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
     query.execute();
     ASSERT_TRUE(query.fetch());
     EXPECT_THAT(caller.rows("{CALL pg.one()}"), ElementsAre("1"));
-    own.killPostgres();
+    own.kill("pg");
     EXPECT_THAT([&] { query.rows(); },
                 testing::ThrowsMessage<support::EngineError>(HasSubstr("Database pg:")));
   }
@@ -1229,8 +1261,7 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   const std::string count = "SELECT COUNT(*) FROM maria.t";
   EXPECT_THAT(rows(count), ElementsAre("0"));
   EXPECT_THAT(caller.rows(count), ElementsAre("0"));
-  own.execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE id <> "
-                        "CONNECTION_ID()) DO KILL other.id; END FOR"});
+  own.kill("maria");
   EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
   EXPECT_THAT(caller.errorOf(count).sqlState, "08S01");
   // What they have listed before is still known when that is asked for anew, as for a name that

@@ -105,10 +105,12 @@ void DatabaseServers::stop() {
   end(maria_, SIGKILL);
 }
 
-void DatabaseServers::killPostgres() { end(postgres_, SIGQUIT); }
+void DatabaseServers::kill(const std::string& name) {
+  name == "pg" ? end(postgres_, SIGQUIT) : end(maria_, SIGKILL);
+}
 
 void DatabaseServers::suspendPostgresLogons(bool suspended) {
-  kill(postgres_, suspended ? SIGSTOP : SIGCONT);
+  ::kill(postgres_, suspended ? SIGSTOP : SIGCONT);
 }
 
 pid_t DatabaseServers::spawn(const std::vector<std::string>& command) const {

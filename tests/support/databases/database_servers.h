@@ -29,8 +29,8 @@ class DatabaseServers {
   void execute(const std::string& name, const std::vector<std::string>& statements) const;
   // Drops every table.
   void clear();
-  // Ends PostgreSQL's processes as a crash would.
-  void killPostgres();
+  // Ends a server as a crash would.
+  void kill(const std::string& name);
   // Leaves those who connect to PostgreSQL without an answer. Its other sessions go on.
   void suspendPostgresLogons(bool suspended);
 
