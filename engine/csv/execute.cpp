@@ -51,7 +51,7 @@ void traceIndexConditions(const DamConn& connection, const SqlSetOfCondLists& se
   for (const SqlCondList* list : set.lists) {
     for (SqlCond* cond : list->conditions) {
       TRACE(TM_PROVIDER_RESULT, "IgnoreCase=%d",
-            (comparisonFlags(connection, cond->left) & kCompareIgnoresCase) != 0);
+            (comparisonFlags(connection, *cond) & kCompareIgnoresCase) != 0);
       TRACE(TM_PROVIDER_RESULT, "%s AND ", printCondition(cond));
     }
     TRACE(TM_PROVIDER_RESULT, "-----------");

@@ -61,6 +61,14 @@ constexpr Dialect kDialects[] = {
      .findsOtherSchemas = true,
      .numberedField = 21,
      .domainField = 24,
+     // Old versions have no collations that ignore case, nor that field.
+     .askCaseless = "SELECT name, typname FROM (WITH RECURSIVE base (name, type, collation_) AS ("
+                    "SELECT attname, atttypid, attcollation FROM pg_attribute "
+                    "WHERE attrelid = to_regclass(%ls) AND attnum > 0 UNION ALL "
+                    "SELECT name, typbasetype, collation_ FROM base JOIN pg_type t ON t.oid = type "
+                    "WHERE typtype = 'd') SELECT * FROM base) b JOIN pg_type t ON t.oid = type "
+                    "LEFT JOIN pg_collation c ON c.oid = collation_ WHERE typtype <> 'd' AND "
+                    "(typname = 'citext' OR to_jsonb(c) ->> 'collisdeterministic' = 'false')",
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",
      .endCancelled = "ROLLBACK",

@@ -141,6 +141,8 @@ struct Dialect {
   // A field that its driver adds there for a column whose type is a DOMAIN, which has a name of its
   // own. A result shows the type that this stands for.
   int domainField = 0;
+  // A query for the columns of a table that ignore case, with the types behind their DOMAINs.
+  std::string_view askCaseless;
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;

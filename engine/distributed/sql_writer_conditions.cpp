@@ -185,9 +185,7 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
 
 bool SqlWriter::needsExact(XoType type, uint32_t op) const {
   const Dialect& dialect = target_.dialect();
-  const uint32_t relation = (op & kOpNot ? ~op : op) & kOpComparison;
-  const bool isOrder = !(op & kOpIn) && !(relation & kOpLess) != !(relation & kOpGreater);
-  return isText(type) && !dialect.afterExact.empty() && (isOrder || dialect.foldsTexts);
+  return isText(type) && !dialect.afterExact.empty() && (isOrder(op) || dialect.foldsTexts);
 }
 
 // An index helps MariaDB only to find what the column's collation takes for equal. So a text is
@@ -392,9 +390,17 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
 }
 
 // In the type of the comparison, and beside a translated column as its code. A value that can't be
-// converted makes the comparison unknown, as a NULL does.
+// converted makes the comparison unknown, as a NULL does. So does a text with blanks at its end if
+// only those of the column don't count.
 Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
+  const DamConn& connection = target_.statement().connection;
   if (!makeComparable(value, cond.compareType, memory_)) return Value::null(cond.compareType);
+  if (isText(value.type) && !value.isNull()) {
+    const Value shorter = withoutBlanks(value);
+    if (shorter.length < value.length && dropsBlanks(connection, cond, cond.left))
+      return Value::null(cond.compareType);
+    if (dropsBlanks(connection, cond, cond.right)) value = shorter;
+  }
   // To SQLite 1.0 isn't the text '1', of which a view can make a number.
   if (target_.dialect().storesAnything && isFloating(value.type) && !value.isNull() &&
       !isRounded(value) && value.floating() == std::trunc(value.floating()))

@@ -172,6 +172,10 @@ bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
   const bool wholeLiteral = exp.holds(SqlValType::kLiteral) && isWhole(type);
   if (!wholeLiteral && !(canWriteOperand(exp) && comparesAs(type, type))) return false;
+  // The least text is the first by its characters.
+  if (exp.setFunctions & (kSetMin | kSetMax) && exp.column() &&
+      exp.column()->traits & kCompareIgnoresCase)
+    return false;
   // The places of an exact average, and the precision in which REALs are added, vary by database.
   if (exp.setFunctions & kSetAvg) return isDouble(type) || isAverageToRound(exp);
   return !(exp.setFunctions & kSetSum) || type != SQL_REAL;
@@ -246,8 +250,9 @@ bool Target::canWriteCase(SqlValExp& exp) {
   if (node.operand && !isWritten(*node.operand)) return false;
   return fits(node.operand, matched) && fits(node.otherwise, type) &&
          !node.whens.find([&](SqlCaseWhen* when) {
-           return !fits(when->match, matched) || !canWrite(when->condition) ||
-                  !fits(when->result, type);
+           return !fits(when->match, matched) ||
+                  (node.operand && !heedsCaseAlike(*node.operand, *when->match)) ||
+                  !canWrite(when->condition) || !fits(when->result, type);
          });
 }
 
@@ -264,6 +269,34 @@ bool Target::comparesAs(XoType type, XoType comparison) const {
     return isDouble(type) || (isWhole(type) && (type != SQL_BIGINT || dialect().makesDoubles));
   if (type != comparison) return false;
   return type == SQL_REAL || type == SQL_DATE || (isDateTime(type) && dialect().hasStrictTypes);
+}
+
+// Whether case doesn't count for the operand in its database, or the engine gives its value.
+bool Target::ignoresCase(SqlValExp& exp) {
+  return comparisonFlags(statement().connection, {&exp}) & kCompareIgnoresCase ||
+         (isFixed(exp) && !isWritten(exp));
+}
+
+// Whether the database heeds case in a comparison of the two as the engine does.
+bool Target::heedsCaseAlike(SqlValExp& a, SqlValExp& b) {
+  return !(comparisonFlags(statement().connection, {&a, &b}) & kCompareIgnoresCase) ||
+         (ignoresCase(a) && ignoresCase(b));
+}
+
+// What a database takes for the order of texts whose case doesn't count is its own.
+bool Target::tellsTextsApart(const SqlCond& cond) {
+  if (!isText(cond.compareType) || cond.op & (kOpIsNull | kOpLike)) return true;
+  const DamConn& connection = statement().connection;
+  if (comparisonFlags(connection, cond) & kCompareIgnoresCase)
+    return !isOrder(cond.op) && ignoresCase(*cond.left) &&
+           (rangeOf(cond) || ignoresCase(*cond.right));
+  // Only what equals a value can be sought by another one, as SqlWriter::forComparison makes it.
+  const auto dropsBlanks = [&](const SqlValExp* side) {
+    return engine::dropsBlanks(connection, cond, side);
+  };
+  return (cond.op & (kOpEqual | kOpIn) && !(cond.op & (kOpNot | kOpOrder)) &&
+          isFixed(*cond.right)) ||
+         std::ranges::none_of(std::array{cond.left, cond.right, cond.third}, dropsBlanks);
 }
 
 bool Target::canCompare(SqlValExp& exp) {
@@ -341,7 +374,8 @@ bool Target::mergesSubquery(const SqlCond& cond) {
   const bool mayBeMistaken = dialect().seeksAsStored && found.nullable &&
                              !isText(cond.compareType) && !isWhole(cond.compareType) &&
                              (sought.code != found.code || sought.scale != found.scale);
-  return !mayBeMistaken && comparesAs(found.code, cond.compareType) && canMerge(*range, true);
+  return !mayBeMistaken && comparesAs(found.code, cond.compareType) &&
+         heedsCaseAlike(*cond.left, *range->selectList.front()) && canMerge(*range, true);
 }
 
 bool Target::isDecided(const SqlCond& cond) {
@@ -369,7 +403,7 @@ bool Target::canSendValues(SqlStmtNode& list) {
 bool Target::isPushdownCondition(const SqlCond& cond) {
   if (isDecided(cond)) return true;
   if (cond.op & (kOpExists | kOpUnique)) return mergesSubquery(cond);
-  if (readsTexts(cond)) return false;
+  if (readsTexts(cond) || !tellsTextsApart(cond)) return false;
   if (cond.op & kOpLike && !functionSupport("LIKE").valid) return false;
   const auto goes = [&](SqlValExp* operand) {
     return !operand || isFixed(*operand) || isWritten(*operand, cond);

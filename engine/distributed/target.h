@@ -68,6 +68,8 @@ class Target {
   bool mergesSubquery(const SqlCond& cond);
 
   bool isPushdownCondition(const SqlCond& cond);
+  // Whether texts that are equal, or in order, here are so there.
+  bool tellsTextsApart(const SqlCond& cond);
   // Whether SQLite finds a BIGINT by a double, as the ids of a data file are. The engine must test
   // the rows, too, and from 2^53 on it finds more: to it several BIGINTs are the same double.
   bool isFoundByDouble(const SqlCond& cond) const;
@@ -109,6 +111,8 @@ class Target {
   bool decideMerge(SqlStmtNode& subquery, bool readsValues);
   bool canSendValues(SqlStmtNode& list);
   bool comparesAs(XoType type, XoType comparison) const;
+  bool ignoresCase(SqlValExp& exp);
+  bool heedsCaseAlike(SqlValExp& a, SqlValExp& b);
 
   static constexpr char16_t kAnyCharacter = 0xFFFF;
 
@@ -121,6 +125,12 @@ class Target {
   // Each is asked about several times, which would multiply with every level of nesting.
   std::map<std::pair<const SqlStmtNode*, bool>, bool> merges_;
 };
+
+// Whether an operator asks for more than whether its sides are equal.
+constexpr bool isOrder(uint32_t op) {
+  const uint32_t relation = op & kOpNot ? ~op : op;
+  return op & kOpBetween || !(relation & kOpLess) != !(relation & kOpGreater);
+}
 
 // The list or subquery that a condition's IN, ANY or ALL ranges over; else null.
 inline SqlStmtNode* rangeOf(const SqlCond& cond) {

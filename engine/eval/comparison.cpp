@@ -15,6 +15,14 @@ const SqlColNode* plainColumn(const SqlValExp* e) {
   return e && e->evalClass == EvalClass::kColumn ? e->column() : nullptr;
 }
 
+// That a side of a comparison has its values from; null if it computes them.
+const SqlColNode* columnBehind(const SqlValExp* e) {
+  const SqlStmtNode* const query = e ? e->query() : nullptr;
+  const SqlValExp* const given = query && query->isQuery() ? query->selectList.front() : e;
+  return given && given->evalClass == EvalClass::kOuterColumn ? given->column()
+                                                              : plainColumn(given);
+}
+
 XoType typeOf(const SqlValExp& e) {
   return e.resultType.code == XO_TYPE_NONE ? XO_TYPE_ANY : e.resultType.code;
 }
@@ -130,8 +138,30 @@ unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
          (connection.hasOption(kIgnoreTrailingBlanks) ? kCompareIgnoresBlanks : 0);
 }
 
-unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left) {
-  return comparisonFlags(connection, plainColumn(left));
+unsigned comparisonFlags(const DamConn& connection, std::initializer_list<const SqlValExp*> sides) {
+  unsigned ofAny = 0, ofAll = ~0u;
+  for (const SqlValExp* side : sides) {
+    const SqlColNode* const column = columnBehind(side);
+    if (!column) continue;
+    ofAny |= column->traits & (kCompareIgnoresCase | kCompareIgnoresBlanks);
+    ofAll &= column->traits;
+  }
+  return comparisonFlags(connection, nullptr) | (ofAny & (ofAll | kCompareIgnoresCase));
+}
+
+bool dropsBlanks(const DamConn& connection, const SqlCond& condition, const SqlValExp* side) {
+  const SqlColNode* const column = columnBehind(side);
+  return column && column->traits & kCompareIgnoresBlanks &&
+         !(comparisonFlags(connection, condition) & kCompareIgnoresBlanks);
+}
+
+Value withoutBlanks(const Value& text) {
+  const auto shortened = [](auto given) {
+    return given.substr(0, given.find_last_not_of(' ') + 1);
+  };
+  if (!text.isLiteral() || !isText(text.type)) return text;
+  return isWideText(text.type) ? Value::ofText(shortened(text.wideText()), text.type)
+                               : Value::ofText(shortened(text.text()), text.type);
 }
 
 unsigned likeFlags(const DamConn& connection, const SqlValExp* left) {

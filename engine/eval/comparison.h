@@ -19,10 +19,19 @@ void setComparisonType(SqlCond& condition);
 XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third,
                       uint32_t op = kOpEqual);
 
-// The flags for compareByType and compareValues: the connection's options, and those of `column`
-// or of the column that `left` is. Either may be null.
+// The flags for compareByType and compareValues, by the connection's options and by the columns
+// among the operands, or behind their subqueries. Case doesn't count if one of these ignores it.
+// Null operands are passed over.
+unsigned comparisonFlags(const DamConn& connection, std::initializer_list<const SqlValExp*> sides);
+inline unsigned comparisonFlags(const DamConn& connection, const SqlCond& condition) {
+  return comparisonFlags(connection, {condition.left, condition.right, condition.third});
+}
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
-unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left);
+
+// Whether blanks at the end of the texts of `side` don't count, but those of another column in the
+// condition do. They are then to be taken off before the comparison.
+bool dropsBlanks(const DamConn& connection, const SqlCond& condition, const SqlValExp* side);
+Value withoutBlanks(const Value& text);
 
 // The same as LikeFlags.
 unsigned likeFlags(const DamConn& connection, const SqlValExp* left);

@@ -36,7 +36,10 @@ class BoundCondition {
     type_ = condition.compareType != XO_TYPE_NONE
                 ? condition.compareType
                 : comparisonType(*condition.left, condition.right, condition.third, condition.op);
-    flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
+    const DamConn& connection = evaluator.statement().connection;
+    flags_ = comparisonFlags(connection, condition);
+    for (Operand* const each : {&left_, &right_, &third_})
+      each->dropsBlanks = engine::dropsBlanks(connection, condition, each->expression);
     compare_ = compareByType(type_, flags_);
     if (readsTexts(condition)) found_ = condition.right->resultType.code;
   }
@@ -139,6 +142,7 @@ class BoundCondition {
     bool constant;
     int table = kNotSet, column = kNotSet;  // of a column that can be read straight from the row
     Value known;                            // a constant, once it has been needed
+    bool dropsBlanks = false;
   };
 
   static Truth truthOf(bool b) { return b ? Truth::True : Truth::False; }
@@ -150,13 +154,15 @@ class BoundCondition {
       const int slot = row->layout->slotOf(operand.table, operand.column);
       if (slot != RowLayout::kNoSlot) {
         const Value& value = row->read(slot);
-        if (value.isLiteral() && (value.type == type_ || type_ == XO_TYPE_ANY)) return value;
+        if (value.isLiteral() && (value.type == type_ || type_ == XO_TYPE_ANY))
+          return operand.dropsBlanks ? withoutBlanks(value) : value;
       }
     }
     Arena& scratch = evaluator_.scratch();
     Value value = asWritten(*operand.expression, evaluator_.evaluate(*operand.expression, row),
                             type_, scratch);
     if (!makeComparable(value, type_, scratch)) value = Value::null(type_);
+    if (operand.dropsBlanks) value = withoutBlanks(value);
     if (operand.constant) operand.known = copyValue(value, evaluator_.notes_);
     return value;
   }
@@ -227,7 +233,7 @@ class BoundCondition {
     if (!std::exchange(askedForStored_, true)) {
       SqlStmtNode& query = *right_.expression->query();
       if (lasts_ && type_ != XO_TYPE_ANY && query.isQuery() && !query.isCorrelated() &&
-          evaluator_.subqueries_) {
+          !right_.dropsBlanks && evaluator_.subqueries_) {
         stored_ = evaluator_.subqueries_->storedValuesOf(query, type_, flags_);
       }
     }
@@ -261,6 +267,7 @@ class BoundCondition {
       // One that doesn't convert counts as a NULL in a list; from a subquery it is an error.
       if (!makeComparable(value, type, scratch))
         value = isList ? Value::null(type) : convertFound(value, type, scratch);
+      if (right_.dropsBlanks) value = withoutBlanks(value);
       if (value.isNull()) {
         candidates.hasNull = true;
       } else {
@@ -346,7 +353,7 @@ class BoundCondition {
       for (size_t i = 0; i < a->layout->outputSlots.size(); ++i) {
         const Value &x = (*a)[a->layout->outputSlots[i]], &y = (*b)[b->layout->outputSlots[i]];
         const unsigned flags =
-            comparisonFlags(evaluator_.statement().connection, query.selectList[i]);
+            comparisonFlags(evaluator_.statement().connection, {query.selectList[i]});
         const int order =
             x.isNull() || y.isNull() ? y.isNull() - x.isNull() : compareValues(x, y, flags);
         if (order) return order < 0;

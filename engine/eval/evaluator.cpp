@@ -308,7 +308,8 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
     a = asWritten(*choice.operand, a, type, scratch_);
     b = asWritten(*when->match, b, type, scratch_);
     return makeComparable(a, type, scratch_) && makeComparable(b, type, scratch_) &&
-           compareValues(a, b, comparisonFlags(statement_.connection, choice.operand)) == 0;
+           compareValues(
+               a, b, comparisonFlags(statement_.connection, {choice.operand, when->match})) == 0;
   });
 
   const XoType type = choice.isStored ? XO_TYPE_ANY : ownType(expression);

@@ -23,8 +23,8 @@ std::vector<KeyPart> partsOf(const DamConn& connection,
   std::vector<KeyPart> parts;
   parts.reserve(equalities.size());
   for (const JoinKeys::Equality& equality : equalities) {
-    parts.push_back({RowLayout::kNoSlot, typeOfKey(equality),
-                     comparisonFlags(connection, equality.cond->left)});
+    parts.push_back(
+        {RowLayout::kNoSlot, typeOfKey(equality), comparisonFlags(connection, *equality.cond)});
   }
   return parts;
 }
@@ -68,9 +68,13 @@ JoinKeys::JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
       table_(table),
       beside_(beside),
       encoder_(partsOf(evaluator.statement().connection, equalities)) {
-  for (const auto& [cond, inner, outer, isRange] : equalities) {
-    innerSides_.push_back({inner, plainSlotOf(*inner, table), cond->compareType, isRange});
-    outerSides_.push_back({outer, plainSlotOf(*outer, table), cond->compareType, isRange});
+  const auto sideOf = [&](const Equality& equality, const SqlValExp* exp) {
+    return Side{exp, plainSlotOf(*exp, table), equality.cond->compareType, equality.isRange,
+                engine::dropsBlanks(evaluator.statement().connection, *equality.cond, exp)};
+  };
+  for (const Equality& equality : equalities) {
+    innerSides_.push_back(sideOf(equality, equality.inner));
+    outerSides_.push_back(sideOf(equality, equality.outer));
   }
 }
 
@@ -98,7 +102,7 @@ bool JoinKeys::append(size_t part, const Side& side, const SqlRow& row) {
     makeComparable(value, SQL_BIGINT, evaluator_.scratch());
   // A value that stays wider than the comparison's type equals none that is of that type.
   if (!side.isRange && !encodeAlike(value.type, type)) return false;
-  encoder_.append(part, value);
+  encoder_.append(part, side.dropsBlanks ? withoutBlanks(value) : value);
   return true;
 }
 

@@ -36,14 +36,15 @@ class JoinKeys {
     const SqlValExp* expression;
     int slot;  // kNoSlot if it has to be computed
     XoType compareType;
-    bool isRange;
+    bool isRange, dropsBlanks;
   };
 
   Key keyOf(const std::vector<Side>& sides, const SqlRow& row) {
     encoder_.begin();
     for (size_t part = 0; const Side& side : sides) {
       const Value* cell = side.slot == RowLayout::kNoSlot ? nullptr : &row.read(side.slot);
-      if (cell && cell->isLiteral() && cell->type == encoder_.parts()[part].type) {
+      if (cell && cell->isLiteral() && cell->type == encoder_.parts()[part].type &&
+          !side.dropsBlanks) {
         encoder_.append(part, *cell);
       } else if (!append(part, side, row)) {
         return std::nullopt;

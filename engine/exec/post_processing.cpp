@@ -44,7 +44,7 @@ std::vector<KeyPart> partsOf(const SqlResultTable& table, Keys keys) {
     parts.push_back(output != kNotSet
                         ? outputPart(table, output)
                         : KeyPart{slot, exp->resultType.code,
-                                  comparisonFlags(statementOf(table).connection, exp)});
+                                  comparisonFlags(statementOf(table).connection, {exp})});
     parts.back().descending = exp->sortOrder == SqlSortOrder::kDescending;
   }
   return parts;

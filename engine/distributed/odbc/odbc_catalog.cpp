@@ -75,11 +75,14 @@ std::vector<TextRow> catalogRows(OdbcSession& session, Name name, Function funct
   return rows;
 }
 
+std::u16string nameInText(const OdbcSession& session, Name table) {
+  return (session.dialect->findsOtherSchemas ? quotedForDatabase(session.schema) + u'.' : u"") +
+         quotedForDatabase(table);
+}
+
 // Its result shows the table's columns.
 std::u16string queryWithoutRows(const OdbcSession& session, Name table) {
-  const std::u16string schema =
-      session.dialect->findsOtherSchemas ? quotedForDatabase(session.schema) + u'.' : u"";
-  return u"SELECT * FROM " + schema + quotedForDatabase(table) + u" WHERE 1 = 0";
+  return u"SELECT * FROM " + nameInText(session, table) + u" WHERE 1 = 0";
 }
 
 }  // namespace
@@ -123,9 +126,12 @@ std::vector<CatalogColumn> OdbcCatalog::columns(Name table) {
   };
   std::vector<TextRow> rows = catalogRows(session_, table, ask);
   addTypesOfResult(table, rows);
+  const std::vector<std::u16string> caseless = findCaseless(table, rows);
   const size_t numbered = session_.dialect->numberedField;
   for (const TextRow& row : rows) {
     columns.push_back(columnIn(session_, row, 0));
+    if (std::ranges::count(caseless, columns.back().name))
+      columns.back().traits |= DAM_COLUMN_IGNORES_CASE;
     if (!session_.zoneFailure.empty() &&
         platform::toLower(platform::toUtf8(row.text(kTypeName))) == session_.dialect->zonedType)
       zonedColumns_.emplace(table, columns.back().name);
@@ -168,6 +174,22 @@ void OdbcCatalog::addTypesOfResult(Name table, std::vector<TextRow>& rows) {
                                         {kScale, column.scale}})
       row->values[field - 1] = toUtf16(std::to_string(number));
   }
+}
+
+// Mail addresses are often of a DOMAIN over CITEXT, which its driver knows only as unknown.
+std::vector<std::u16string> OdbcCatalog::findCaseless(Name table, std::vector<TextRow>& rows) {
+  std::vector<std::u16string> names;
+  const bool hasTexts =
+      std::ranges::any_of(rows, [](const TextRow& row) { return isText(row.number(kDataType)); });
+  if (session_.dialect->askCaseless.empty() || !hasTexts) return names;
+  const std::u16string name = quotedForDatabase(nameInText(session_, table), '\'');
+  for (const TextRow& found :
+       session_.rowsOf(toUtf16(formatted(session_.dialect->askCaseless, name)))) {
+    names.push_back(found.text(1));
+    for (TextRow& row : rows)
+      if (row.text(kColumnName) == found.text(1)) row.values[kTypeName - 1] = found.text(2);
+  }
+  return names;
 }
 
 // SQLColumns mostly doesn't say which column gets its numbers from the database.

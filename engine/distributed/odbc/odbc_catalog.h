@@ -35,6 +35,7 @@ class OdbcCatalog {
 
  private:
   void addTypesOfResult(Name table, std::vector<TextRow>& rows);
+  std::vector<std::u16string> findCaseless(Name table, std::vector<TextRow>& rows);
   void noteNumbered(Name table, std::vector<CatalogColumn>& columns);
 
   OdbcSession& session_;

@@ -192,12 +192,11 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
                     : column.type == SQL_LONGVARBINARY ? kColumnKeepsTexts
                                                        : 0;
   } else {
-    column.traits = name == u"uuid"     ? kColumnIsUuid
-                    : name == u"inet"   ? kColumnIsAddress
-                    : name == u"money"  ? kColumnIsMoney
-                    : name == u"enum"   ? kColumnIsEnum
-                    : name == u"citext" ? DAM_COLUMN_IGNORES_CASE
-                                        : 0;
+    column.traits = name == u"uuid"    ? kColumnIsUuid
+                    : name == u"inet"  ? kColumnIsAddress
+                    : name == u"money" ? kColumnIsMoney
+                    : name == u"enum"  ? kColumnIsEnum
+                                       : 0;
   }
   const bool computesAlike =
       column.type == sqlType || isDateTime(column.type) || isFloating(column.type);

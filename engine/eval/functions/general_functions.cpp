@@ -129,14 +129,16 @@ Value decode(Call& call) {
     return explained([&] { return call.chosen(i, resultType(call)); }, Message::DecodeResult,
                      resultType(call));
   };
-  const unsigned flags =
-      comparisonFlags(call.evaluator().statement().connection, call.node().arguments[0]);
+  const DamConn& connection = call.evaluator().statement().connection;
+  const auto& arguments = call.node().arguments;
   const Value x = read(0, Message::DecodeInput);
   int i = 1;
   for (; i + 1 < call.count(); i += 2) {
     const Value search = read(i, Message::DecodeSearch);
-    if (x.isNull() || search.isNull() ? x.isNull() == search.isNull()
-                                      : compareValues(x, search, flags) == 0)
+    if (x.isNull() || search.isNull()
+            ? x.isNull() == search.isNull()
+            : compareValues(x, search, comparisonFlags(connection, {arguments[0], arguments[i]})) ==
+                  0)
       return choose(i + 1);
   }
   return i < call.count() ? choose(i) : Value::null(resultType(call));

@@ -255,19 +255,78 @@ TEST_F(Distributed, ATextConditionFindsTheSameRowsWhereverItIsComputed) {
   }
 }
 
-// But some columns are declared so.
-TEST_F(Distributed, ACaseInsensitiveTypeOfPostgreSqlsIsOneEverywhere) {
-  servers().execute("pg", {"CREATE EXTENSION citext", "CREATE TABLE t (k INTEGER, mail CITEXT)",
-                           "INSERT INTO t VALUES (1, 'Anna@x.org'), (1, 'anna@x.org'), (2, 'b')"});
-  servers().execute("lite", {"CREATE TABLE u (mail TEXT)", "INSERT INTO u VALUES ('ANNA@x.org')"});
+// But some columns are declared so, and then nobody is missing whose address has other capitals in
+// another database.
+TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoBesideAnyText) {
+  const std::string collation = "\"none\" (provider = icu, locale = 'und-u-ks-level2', ";
+  servers().execute("pg", {"CREATE EXTENSION citext", "CREATE DOMAIN address AS CITEXT",
+                           "CREATE DOMAIN mail AS address CHECK (VALUE <> '')",
+                           "CREATE COLLATION " + collation + "deterministic = false)"});
+  const std::string rowsOfOther = " VALUES (1, 'ANNA@x.org'), (2, 'carl')";
+  for (const std::string name : kNames)
+    servers().execute(name, {"CREATE TABLE other (id INTEGER, mail VARCHAR(20))",
+                             "INSERT INTO other" + rowsOfOther});
+  for (const std::string type : {"CITEXT", "mail", "VARCHAR(20) COLLATE \"none\""}) {
+    servers().execute("pg",
+                      {"DROP TABLE IF EXISTS t", "CREATE TABLE t (k INTEGER, mail " + type + ")",
+                       "INSERT INTO t VALUES (1, 'Anna@x.org'), (1, 'anna@x.org'), (2, 'b')"});
+    connect(servers().sections());
+    for (const std::string where :
+         {"mail = 'ANNA@X.ORG'", "mail = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
+          "mail IN ('c', 'anna@X.org')", "mail <> 'B'", "mail NOT IN ('B', 'c')", "mail < 'B'",
+          "mail BETWEEN 'ANN' AND 'aO'", "CASE mail WHEN 'ANNA@x.org' THEN 1 END = 1"})
+      EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE " + where), testing::ElementsAre("2"))
+          << where << " of " << type;
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM t GROUP BY mail"), testing::SizeIs(2)) << type;
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE LENGTH(mail) > 0 GROUP BY mail"),
+                testing::SizeIs(2))
+        << type;
+    EXPECT_THAT(rows("SELECT MIN(mail), MAX(mail) FROM t"), testing::ElementsAre("Anna@x.org|b"))
+        << type;
+    support::Statement query(*connection, "SELECT k FROM t WHERE mail = ?");
+    query.bind(0, "ANNA@x.org");
+    query.execute();
+    EXPECT_THAT(query.rows(), testing::ElementsAre("1", "1")) << type;
+    for (const std::string name : kNames) {
+      SCOPED_TRACE(type + " beside a text of " + name);
+      const std::string o = name + ".other o";
+      for (const std::string& from :
+           {"t, " + o + " WHERE t.mail = o.mail", o + ", t WHERE t.mail = o.mail",
+            "t, " + o + " WHERE o.mail = t.mail", o + ", t WHERE o.mail = t.mail",
+            "t LEFT JOIN " + o + " ON o.mail = t.mail WHERE o.id = 1",
+            "t WHERE mail IN (SELECT mail FROM " + o + ")",
+            "t WHERE EXISTS (SELECT * FROM " + o + " WHERE o.mail = t.mail)",
+            "t WHERE mail = (SELECT mail FROM " + o + " WHERE id = 1)"})
+        EXPECT_THAT(rows("SELECT COUNT(*) FROM " + from), testing::ElementsAre("2")) << from;
+      for (const std::string where : {"mail NOT IN (SELECT mail FROM t)",
+                                      "NOT EXISTS (SELECT * FROM t WHERE t.mail = o.mail)",
+                                      "mail <> ALL (SELECT mail FROM t) OR LENGTH(mail) > 99"})
+        EXPECT_THAT(rows("SELECT id FROM " + o + " WHERE " + where), testing::ElementsAre("2"))
+            << where;
+      // Only what a database compares in the same way does it delete by.
+      EXPECT_EQ(connection->execute("DELETE FROM t WHERE mail NOT IN (SELECT mail FROM " + o + ")"),
+                1);
+      EXPECT_EQ(connection->execute("INSERT INTO t VALUES (2, 'b')"), 1);
+      EXPECT_THAT(errorOf("DELETE FROM " + name + ".other WHERE mail NOT IN (SELECT mail FROM t)"),
+                  testing::HasSubstr("HYC00"));
+      EXPECT_EQ(connection->execute("DELETE FROM " + name + ".other WHERE id IN (SELECT id FROM " +
+                                    o + " WHERE mail NOT IN (SELECT mail FROM t))"),
+                1);
+      EXPECT_EQ(connection->execute("INSERT INTO " + name + ".other VALUES (2, 'carl')"), 1);
+    }
+  }
+}
+
+// Which its cache of what a correlated subquery has found would take for one.
+TEST_F(Distributed, TwoCodesThatMariaDbTakesForEqualHaveTheirOwnAnswers) {
+  servers().execute(
+      "maria", {"CREATE TABLE k (code VARCHAR(9) COLLATE utf8mb4_general_ci)",
+                "CREATE TABLE a (code VARCHAR(9) COLLATE utf8mb4_general_ci)",
+                "INSERT INTO k VALUES ('AB1'), ('ab1'), ('Ab1')", "INSERT INTO a VALUES ('AB1')"});
   connect(servers().sections());
-  for (const std::string where : {"mail = 'ANNA@X.ORG'", "mail = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
-                                  "mail IN (SELECT mail FROM u)", "mail <> 'B'"})
-    EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE " + where), testing::ElementsAre("2")) << where;
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM u, t WHERE u.mail = t.mail"), testing::ElementsAre("2"));
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM t GROUP BY mail"), testing::SizeIs(2));
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE LENGTH(mail) > 0 GROUP BY mail"),
-              testing::SizeIs(2));
+  EXPECT_THAT(rows("SELECT code FROM k WHERE NOT EXISTS (SELECT * FROM a WHERE a.code = k.code) OR "
+                   "code = 'x'"),
+              testing::UnorderedElementsAre("ab1", "Ab1"));
 }
 
 TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {

@@ -109,6 +109,15 @@ class Clients(unittest.TestCase):
         reader.execute("UPDATE notes.answers SET answer = 'Ann '")
         for condition in "answer = 'Ann'", "answer = 'Ann' OR ABS(id) > 99", "answer LIKE 'ann'":
             self.assertEqual(self.rows("SELECT id FROM answers WHERE " + condition), [(3,)], condition)
+        # Only its own blanks don't count beside another database's texts.
+        self.cursor.execute("INSERT INTO lite.calls SELECT id + 4, 'Ann' FROM answers")
+        self.cursor.execute("INSERT INTO lite.calls SELECT id + 5, 'Ann ' FROM answers")
+        for rows in ("calls c, answers a WHERE a.answer = c.topic", "answers a, calls c WHERE a.answer = c.topic",
+                     "calls c WHERE topic IN (SELECT answer FROM answers)",
+                     "calls c WHERE EXISTS (SELECT * FROM answers a WHERE a.answer = c.topic)",
+                     "calls c, answers a WHERE a.answer = c.topic OR c.customer < 0"):
+            self.assertEqual(self.rows("SELECT customer FROM " + rows), [(7,)], rows)
+        self.cursor.execute("DELETE FROM lite.calls WHERE customer > 6")
         # ODBC's text of 0.50 is .50, and its record of a time has no day.
         with pyodbc.connect("DSN=notes", autocommit=True) as notes:
             notes.execute("CREATE TABLE prices (price NUMERIC(9, 2), since TIME)")
