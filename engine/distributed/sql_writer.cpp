@@ -114,7 +114,14 @@ void SqlWriter::selectList(const TableGroup& group) {
     const bool isNeeded = isUsed || !dialect.storesAnything;
     const bool isExact = isDistinct && needsExact(exp->resultType.code, kOpEqual);
     exactly(isExact, [&] {
-      !isNeeded ? put("NULL") : column ? formatColumnValue(*column) : result(*exp, isOfGroup);
+      if (!isNeeded)
+        put("NULL");
+      else if (column)
+        formatColumnValue(*column);
+      else if ((isOfGroup || isDistinct) && target_.isForeign(*exp))
+        toTellApart(*exp);
+      else
+        result(*exp, isOfGroup);
     });
     put(floating ? dialect.afterFloating : "");
   }
@@ -215,11 +222,11 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   for (SqlValExp* key : query.groupBy) {
     put(std::exchange(opening, ", "));
     SqlValExp& meant = meaningOf(*key, query);
-    written(meant, OddText::kStays);
+    toTellApart(meant);
     // The first lets HAVING name the column, and the second tells Ann from ann.
     if (!needsExact(meant.resultType.code, kOpEqual)) continue;
     put(", ");
-    exactly(true, [&] { written(meant); });
+    exactly(true, [&] { toTellApart(meant); });
   }
   if (!query.having) return;
   put(" HAVING ");

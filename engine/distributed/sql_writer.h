@@ -94,6 +94,8 @@ class SqlWriter {
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values, bool areKeys = false);
   void operand(SqlValExp& exp, const SqlCond& cond);
+  // By its text, if the engine lacks its type.
+  void toTellApart(SqlValExp& exp);
   // As Dialect::beforeUtf8 says.
   bool isComparedByBytes(const Value& text) const;
   void byBytes(SqlValExp& exp, const SqlCond& cond);

@@ -362,17 +362,20 @@ void SqlWriter::byBytes(SqlValExp& exp, const SqlCond& cond) {
   put(target_.dialect().afterUtf8);
 }
 
+void SqlWriter::toTellApart(SqlValExp& exp) {
+  // To MariaDB an ENUM is its text beside another one, and only without a CAST an index helps.
+  if (!target_.isForeign(exp) || exp.column()->traits & kColumnIsEnum)
+    return written(exp, OddText::kStays);
+  // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
+  const bool isAddress = exp.column()->traits & kColumnIsAddress;
+  put(isAddress ? "abbrev(" : "CAST(");
+  written(exp);
+  isAddress ? put(")") : put(" AS ", target_.dialect().textType, ")");
+}
+
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
-  if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
-    // To MariaDB an ENUM is its text beside another one, and only without a CAST an index helps.
-    if (exp.column()->traits & kColumnIsEnum) return written(exp);
-    // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
-    const bool isAddress = exp.column()->traits & kColumnIsAddress;
-    put(isAddress ? "abbrev(" : "CAST(");
-    written(exp);
-    return isAddress ? put(")") : put(" AS ", dialect.textType, ")");
-  }
+  if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) return toTellApart(exp);
   if (target_.isWritten(exp, cond)) {
     const bool asNumber = target_.isBoolean(exp) && !(cond.op & kOpIsNull);
     put(asNumber ? dialect.beforeBoolean : "");

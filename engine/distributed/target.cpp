@@ -304,6 +304,12 @@ bool Target::canCompare(SqlValExp& exp) {
   return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
 }
 
+bool Target::canGroupBy(SqlValExp& exp) {
+  return canCompare(exp) || (isBoolean(exp) && dialect().comparesBooleans) ||
+         (isForeign(exp) && !isTranslated(exp.column()) && isText(exp.resultType.code) &&
+          !dialect().textType.empty() && !dialect().storesAnything);
+}
+
 bool Target::isForeign(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
 }
@@ -456,12 +462,12 @@ bool Target::mayLack(const Value& text) const {
 // ---- Clauses and subqueries
 
 bool Target::canGroup(SqlStmtNode& query) {
-  if (query.groupBy.find([&](SqlValExp* key) { return !canCompare(meaningOf(*key, query)); }))
+  if (query.groupBy.find([&](SqlValExp* key) { return !canGroupBy(meaningOf(*key, query)); }))
     return false;
   // SQLite would tell the texts of 0.0, -0.0 and the integer 0 apart.
   const bool comparesTextsOfNumbers = !dialect().beforeFloating.empty();
   if (query.distinct && query.selectList.find([&](SqlValExp* item) {
-        return (!isFixed(*item) && !canCompare(*item)) ||
+        return (!isFixed(*item) && !canGroupBy(*item)) ||
                (comparesTextsOfNumbers && isFloating(item->resultType.code));
       })) {
     return false;

@@ -78,6 +78,9 @@ class Target {
   bool canWrite(SqlLogicExp* exp);
   // Whether the database can tell its values apart and put them in order.
   bool canCompare(SqlValExp& exp);
+  // The same, or only tell them apart: a boolean's, or by its text one of a type that the engine
+  // lacks.
+  bool canGroupBy(SqlValExp& exp);
   // The GROUP BY, HAVING and DISTINCT of a query.
   bool canGroup(SqlStmtNode& query);
   // Whether the ON condition of a LEFT JOIN can be said in the database's join syntax.
