@@ -10,23 +10,48 @@
 #include "engine/tree/chains.h"
 
 namespace engine {
-namespace {
-
-bool isBefore(const Value& a, const Value& b) { return compareValues(a, b) < 0; }
-
-}  // namespace
-
-void ListInParts::find() {
+void ListInParts::findSubquery() {
   for (const SqlLogicExp* conjunct : conjunctsOf(group_.restOfMatch)) {
-    if (!cond_ && canSend(conjunct->cond)) cond_ = conjunct->cond;
+    const SqlCond* const cond = conjunct->cond;
+    const SqlStmtNode* const query = cond && cond->op == kOpIn ? rangeOf(*cond) : nullptr;
+    if (!query || !query->isQuery() || query->isCorrelated() || readsTexts(*cond) ||
+        !canSend(*cond))
+      continue;
+    const Arena::Scope scope(evaluator_.scratch());
+    for (const Value& value : evaluator_.valuesOf(*rangeOf(*cond), nullptr)) add(value, *cond);
+    return send(*cond);
   }
-  if (!cond_) return;
-  const Arena::Scope scope(evaluator_.scratch());
-  for (Value value : evaluator_.valuesOf(*rangeOf(*cond_), nullptr)) {
-    if (makeComparable(value, cond_->compareType, evaluator_.scratch()) && !value.isNull())
-      values_.push_back(copyValue(value, memory_));
+}
+
+void ListInParts::findList() {
+  for (SqlLogicExp* conjunct : conjunctsOf(group_.pushdownExp)) {
+    const Operands alternatives = alternativesOf(conjunct);
+    const SqlCond* const first = alternatives.front()->cond;
+    if (!group_.target.isLengthy(conjunct) || !group_.target.isInList(alternatives) ||
+        !canSend(*first))
+      continue;
+    const Arena::Scope scope(evaluator_.scratch());
+    for (const SqlLogicExp* each : alternatives) {
+      const SqlValExp& given = *each->cond->right;
+      add(asWritten(given, evaluator_.evaluate(given, nullptr), first->compareType,
+                    evaluator_.scratch()),
+          *first);
+    }
+    group_.testHere(conjunct);
+    return send(*first);
   }
+}
+
+void ListInParts::add(Value value, const SqlCond& cond) {
+  if (makeComparable(value, cond.compareType, evaluator_.scratch()) && !value.isNull())
+    values_.push_back(copyValue(value, memory_));
+}
+
+void ListInParts::send(const SqlCond& cond) {
   if (values_.empty()) return;
+  cond_ = &cond;
+  flags_ = comparisonFlags(group_.query.hstmt->connection, cond);
+  const auto isBefore = order();
   std::ranges::stable_sort(values_, isBefore);
   const auto repeated = std::ranges::unique(values_, std::not_fn(isBefore));
   values_.erase(repeated.begin(), repeated.end());
@@ -34,17 +59,17 @@ void ListInParts::find() {
   group_.sentKeys.push_back({cond_, cond_->left, nullptr});
 }
 
-bool ListInParts::canSend(const SqlCond* cond) const {
-  const SqlColNode* const column = cond && cond->op == kOpIn ? cond->left->column() : nullptr;
-  const SqlStmtNode* const list = column ? rangeOf(*cond) : nullptr;
-  if (!list || !list->isQuery() || list->isCorrelated() || readsTexts(*cond)) return false;
+bool ListInParts::canSend(const SqlCond& cond) const {
+  const SqlColNode* const column = cond.left->column();
+  const DamConn& connection = group_.query.hstmt->connection;
   // Of two values that are equal only here, the database needs both to find their rows.
-  const bool isLoose =
-      cond->compareType == SQL_TIME || comparisonFlags(group_.query.hstmt->connection, column) != 0;
+  const bool isLoose = cond.compareType == SQL_TIME || dropsBlanks(connection, cond, cond.left) ||
+                       dropsBlanks(connection, cond, cond.right);
   Target& target = group_.target;
-  return !isLoose && findIndexOnColumn(*column->table, column->columnNumber) &&
-         (!target.isForeign(*cond->left) || target.isUuid(*cond->left)) &&
-         target.isWritten(*cond->left, *cond);
+  return column && !isLoose && target.tellsTextsApart(cond) &&
+         findIndexOnColumn(*column->table, column->columnNumber) &&
+         (!target.isForeign(*cond.left) || target.isUuid(*cond.left)) &&
+         target.isWritten(*cond.left, cond);
 }
 
 bool ListInParts::startPart() {
@@ -68,7 +93,7 @@ bool ListInParts::isOfPart(const SqlRow& row) const {
   const Arena::Scope scope(evaluator_.scratch());
   Value value = evaluator_.evaluate(*cond_->left, &row);
   return makeComparable(value, cond_->compareType, evaluator_.scratch()) && !value.isNull() &&
-         std::ranges::binary_search(part_, value, isBefore);
+         std::ranges::binary_search(part_, value, order());
 }
 
 }  // namespace engine

@@ -48,7 +48,12 @@ class GroupReader final : public RemoteReader, private RowSink {
         list_(group_, evaluator_),
         keptKeys_(evaluator_, layout_, keysOfSameRows(group_), conjunctsOf(group_.restOfMatch)),
         call_(*group_.last, *this) {
-    if (!outer_ && !query.isCorrelated()) list_.find();
+    if (!outer_ && !query.isCorrelated()) {
+      list_.findSubquery();
+      if (!list_.isFound() && group_.target.isLengthy(group_.pushdownExp) &&
+          (write(makeBlock(0)), isTooLong()))
+        list_.findList();
+    }
     // Whether the text can say what follows the join must be known before it runs.
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();

@@ -79,7 +79,6 @@ class SqlWriter {
   // ---- Conditions
   void formatLogicExpression(SqlLogicExp& exp);
   void chain(std::span<SqlLogicExp* const> operands, const char* word);
-  bool isInList(std::span<SqlLogicExp* const> alternatives);
   void inList(std::span<SqlLogicExp* const> alternatives);
   void formatDatabaseQueryCondition(const SqlCond& cond);
   bool isSought(const SqlValExp& exp, const SqlCond& cond) const;

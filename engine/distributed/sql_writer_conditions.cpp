@@ -22,12 +22,6 @@ const char* signOf(uint32_t op) {
 
 const char* truth(bool holds) { return holds ? " 1=1 " : " 0=1 "; }
 
-bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
-  return a.evalClass == EvalClass::kColumn && b.evalClass == EvalClass::kColumn &&
-         a.column()->table == b.column()->table &&
-         a.column()->columnNumber == b.column()->columnNumber;
-}
-
 // As databases write it: a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11.
 bool isUuid(std::u16string_view text) {
   constexpr std::string_view kForm = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
@@ -46,7 +40,7 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
     leaveOutEmptyTexts(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
-    if (exp.type != SqlLogicType::kOr || !isInList(operands)) {
+    if (exp.type != SqlLogicType::kOr || !target_.isInList(operands)) {
       chain(operands, exp.type == SqlLogicType::kAnd ? " AND " : " OR ");
     } else {
       inList(operands);
@@ -67,21 +61,6 @@ void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) 
     if (each != operands.front()) put(word);
     formatLogicExpression(*each);
   }
-}
-
-// Whether they are what planning makes of `column IN (values)`, and may be written so.
-bool SqlWriter::isInList(std::span<SqlLogicExp* const> alternatives) {
-  const SqlCond* first = alternatives.front()->cond;
-  // Some databases give the values of a list one type, in which a REAL is no longer itself.
-  return first && first->compareType != SQL_REAL && !target_.isForeign(*first->left) &&
-         target_.isWritten(*first->left, *first) &&
-         std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
-           return each->cond && each->cond->op == kOpEqual &&
-                  each->cond->compareType == first->compareType &&
-                  isSameColumn(*each->cond->left, *first->left) &&
-                  each->cond->right->evalClass == EvalClass::kConstant &&
-                  !each->cond->right->query();
-         });
 }
 
 void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {

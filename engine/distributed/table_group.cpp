@@ -266,6 +266,13 @@ void TableGroup::takeOverNothing() {
   chooseOutputs();
 }
 
+void TableGroup::testHere(SqlLogicExp* conjunct) {
+  Operands sent = conjunctsOf(pushdownExp);
+  std::erase(sent, conjunct);
+  pushdownExp = chainOf(tree_, SqlLogicType::kAnd, sent);
+  restOfMatch = both(tree_, restOfMatch, conjunct);
+}
+
 void TableGroup::sendFewerConditions() {
   std::vector<std::pair<size_t, SqlLogicExp*>> conjuncts;
   size_t total = 0, kept = 0;

@@ -42,6 +42,8 @@ struct TableGroup {
   // of the conditions does.
   void takeOverNothing();
   void sendFewerConditions();
+  // Leaves one that is to be sent to the engine.
+  void testHere(SqlLogicExp* conjunct);
 
   SqlStmtNode& query;
   Target target;

@@ -22,6 +22,12 @@ bool isComparable(const SqlColNode& column) { return column.operatorSupport & kO
 
 bool isPlainColumn(const SqlValExp& exp) { return exp.column() && !exp.setFunctions; }
 
+bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
+  return a.evalClass == EvalClass::kColumn && b.evalClass == EvalClass::kColumn &&
+         a.column()->table == b.column()->table &&
+         a.column()->columnNumber == b.column()->columnNumber;
+}
+
 bool isNonZeroLiteral(const SqlValExp& exp) {
   return exp.holds(SqlValType::kLiteral) && isNumber(exp.value->value.type) &&
          compareValues(exp.value->value, Value::ofInteger(0)) != 0;
@@ -418,6 +424,20 @@ bool Target::isPushdownCondition(const SqlCond& cond) {
   if (!range) return goes(cond.left) && goes(cond.right) && goes(cond.third);
   if (mergesSubquery(cond)) return goes(cond.left);
   return isWritten(*cond.left, cond) && canSendValues(*range);
+}
+
+bool Target::isInList(std::span<SqlLogicExp* const> alternatives) {
+  const SqlCond* first = alternatives.front()->cond;
+  // Some databases give the values of a list one type, in which a REAL is no longer itself.
+  return first && first->compareType != SQL_REAL &&
+         (!isForeign(*first->left) || isUuid(*first->left)) && isWritten(*first->left, *first) &&
+         std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
+           return each->cond && each->cond->op == kOpEqual &&
+                  each->cond->compareType == first->compareType &&
+                  isSameColumn(*each->cond->left, *first->left) &&
+                  each->cond->right->evalClass == EvalClass::kConstant &&
+                  !each->cond->right->query();
+         });
 }
 
 bool Target::isFoundByDouble(const SqlCond& cond) const {

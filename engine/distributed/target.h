@@ -70,6 +70,8 @@ class Target {
   bool isPushdownCondition(const SqlCond& cond);
   // Whether texts that are equal, or in order, here are so there.
   bool tellsTextsApart(const SqlCond& cond);
+  // Whether they are what planning makes of `column IN (values)`, and may be written so.
+  bool isInList(std::span<SqlLogicExp* const> alternatives);
   // Whether SQLite finds a BIGINT by a double, as the ids of a data file are. The engine must test
   // the rows, too, and from 2^53 on it finds more: to it several BIGINTs are the same double.
   bool isFoundByDouble(const SqlCond& cond) const;

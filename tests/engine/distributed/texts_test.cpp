@@ -204,6 +204,68 @@ TEST_F(Sent, AUuidFindsPostgreSqlsRowsByItsIndex) {
   });
 }
 
+// As a program gives the keys that it has gathered.
+TEST_F(Sent, ALongListOfValuesGoesInPartsToo) {
+  const std::string start = "00000000-0000-0000-0000-00000000";
+  servers().execute("pg", {"CREATE EXTENSION citext",
+                           "CREATE TABLE u (id UUID PRIMARY KEY, mail CITEXT UNIQUE, k INTEGER)",
+                           "INSERT INTO u SELECT CAST('" + start +
+                               "' || n AS UUID), 'Anna' || n || '@x.org', n "
+                               "FROM generate_series(1000, 3999) n"});
+  options.config.joinBlockSize = 400;
+  connectWithDumps(servers().sections());
+  for (const auto& [column, before, after] :
+       {std::array<std::string, 3>{"id", start, ""}, {"mail", "anna", "@X.org"}}) {
+    std::string values, markers;
+    for (int n = 1000; n < 3000; ++n) {
+      if (n < 1700)
+        values += (values.empty() ? "'" : ", '") + before + std::to_string(n) + after + "'";
+      markers += markers.empty() ? "?" : ", ?";
+    }
+    const std::string query = "SELECT COUNT(*), MAX(k) FROM u WHERE " + column + " IN (";
+    Texts found;
+    EXPECT_THAT(textsDuring([&] { found = rows(query + values + ") AND k > 1000"); }),
+                ElementsAre(HasSubstr(" IN ('")));
+    EXPECT_THAT(found, ElementsAre("699|1699")) << column;
+    support::Statement prepared(*connection, query + markers + ")");
+    for (int n = 1000; n < 3000; ++n) prepared.bind(n - 1000, before + std::to_string(n) + after);
+    EXPECT_THAT(textsDuring([&] {
+                  prepared.execute();
+                  found = prepared.rows();
+                }),
+                testing::SizeIs(5));
+    EXPECT_THAT(found, ElementsAre("2000|2999")) << column;
+  }
+}
+
+TEST_F(Sent, ATypeThatTheEngineLacksIsGroupedByItsDatabase) {
+  const std::string known = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11";
+  servers().execute(
+      "pg", {"CREATE TYPE state AS ENUM ('open', 'done')",
+             "CREATE TABLE e (s state, yes BOOLEAN, id UUID, host INET)",
+             "INSERT INTO e VALUES ('open', true, '" + known + "', '10.0.0.1'), " +
+                 "('done', false, '" + known + "', '10.0.0.1'), " + "('open', true, '" + known +
+                 "', '10.0.0.1'), (NULL, NULL, NULL, NULL)"});
+  servers().execute("maria", {"CREATE TABLE e (s ENUM('open', 'done'), yes BIT, id UUID)",
+                              "INSERT INTO e VALUES ('open', 1, '" + known + "'), ('done', 0, '" +
+                                  known + "'), ('open', 1, '" + known + "'), (NULL, NULL, NULL)"});
+  connectWithDumps(servers().sections());
+  for (const std::string table : {"pg.e", "maria.e"})
+    for (const auto& [query, expected] : std::vector<std::pair<std::string, Texts>>{
+             {"s, COUNT(*) FROM $ GROUP BY s", {"NULL|1", "done|1", "open|2"}},
+             {"s FROM $ GROUP BY s HAVING s = 'open'", {"open"}},
+             {"DISTINCT s FROM $", {"NULL", "done", "open"}},
+             {"yes, COUNT(*) FROM $ GROUP BY yes ORDER BY yes", {"NULL|1", "0|1", "1|2"}},
+             {"DISTINCT id, yes FROM $ ORDER BY id", {"NULL|NULL", known + "|0", known + "|1"}}}) {
+      const std::string sql = "SELECT " + std::regex_replace(query, std::regex(R"(\$)"), table);
+      Texts found;
+      EXPECT_THAT(textsDuring([&] { found = rows(sql); }),
+                  ElementsAre(testing::ContainsRegex("DISTINCT|GROUP BY")))
+          << sql;
+      EXPECT_THAT(found, testing::UnorderedElementsAreArray(expected)) << sql;
+    }
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
@@ -273,7 +335,7 @@ TEST_F(Sent, AListThatIsTooLongGoesInPartsToAColumnWithAnIndex) {
                {"maria", "VARCHAR(20) COLLATE utf8mb4_general_ci", names, "'Name 15Ł'", 10},
                {"maria", "VARCHAR(20) CHARACTER SET latin1", names, "'Name 15Ł'", 5},
                {"lite", "VARCHAR(20) COLLATE NOCASE", names, "NULL", 10},
-               {"pg", "CITEXT", names, "NULL", 2}};
+               {"pg", "CITEXT", names, "NULL", 7}};
   const auto fill = [](const std::string& database, const std::string& table,
                        const std::string& type, const std::string& values) {
     servers().execute(
