@@ -12,9 +12,9 @@
 namespace engine {
 namespace {
 
-// Where nothing is known: the rows of a table, the values of a column, and the share of the rows
-// that meet a condition.
-constexpr double kUsualRows = 10'000, kUsualValues = 100, kUsualShare = .3;
+// Where nothing is known: the rows of a table, the values of a column and of an ENUM, and the share
+// of the rows that meet a condition.
+constexpr double kUsualRows = 10'000, kUsualValues = 100, kUsualStates = 5, kUsualShare = .3;
 
 std::set<int> tablesIn(SqlNode* root) {
   std::set<int> tables;
@@ -73,6 +73,10 @@ void JoinEstimates::describe(Validation& v, const SqlStmtNode& stmt, const SqlTa
   table.rows = kUsualRows;
   // What is computed before the join is mostly grouped by what joins it.
   table.distinct.assign(node.columns.size(), node.query ? kUsualRows : kUsualValues);
+  for (int i = 0; i < node.columns.size(); ++i) {
+    if (node.columns[i]->type.code == SQL_BIT) table.distinct[i] = 2;
+    if (node.columns[i]->traits & kColumnIsEnum) table.distinct[i] = kUsualStates;
+  }
   for (const SqlIndex* index : node.indexes) {
     const SqlIndexCol& first = *index->front();
     if (first.type == DAM_INDEX_TABLE_STAT) continue;
