@@ -5,6 +5,7 @@
 #include <jni.h>
 #include <pthread.h>
 
+#include <cstring>
 #include <map>
 #include <mutex>
 #include <string>
@@ -145,7 +146,6 @@ int LFIP_init(int, XM_TREE, IP_HENV*) { return DAM_SUCCESS; }
 int LFIP_exit(IP_HENV) { return DAM_SUCCESS; }
 int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
-int LFIP_getInfo(IP_HENV, IP_HDBC, void*, int, void*, int, int*) { return DAM_NOT_AVAILABLE; }
 
 // `properties` is DataSourceIPProperties: the address of the classes.
 int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, const char*,
@@ -167,8 +167,18 @@ int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
   return DAM_SUCCESS;
 }
 
+// Who claims both of what is said on joins here, and no IP_SUPPORT_OP_*, is asked for a joined
+// table once, and not for each row of the other.
 int LFIP_getSupport(IP_HDBC, int question, int* answer) {
-  *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA;
+  *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
+            question == IP_SUPPORT_BLOCK_JOIN;
+  return DAM_SUCCESS;
+}
+
+int LFIP_getInfo(IP_HENV, IP_HDBC, void*, int item, void* buffer, int, int*) {
+  if (item != IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND) return DAM_NOT_AVAILABLE;
+  const int16_t yes = 1;
+  std::memcpy(buffer, &yes, sizeof yes);
   return DAM_SUCCESS;
 }
 

@@ -39,11 +39,6 @@ int LFIP_disconnect(DAM_HDBC hdbc, IP_HDBC self) { return DAM_SUCCESS; }
 int LFIP_startTransaction(DAM_HDBC hdbc, IP_HDBC self) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC hdbc, IP_HDBC self, int kind) { return DAM_SUCCESS; }
 
-int LFIP_getInfo(IP_HENV henv, IP_HDBC self, void* unused, int item, void* buffer, int size,
-                 int* length) {
-  return DAM_NOT_AVAILABLE;
-}
-
 int LFIP_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSource,
                  const char* user, const char* password, const char* catalog,
                  const char* properties, const char* customProperties, IP_HDBC* self) {
@@ -52,23 +47,29 @@ int LFIP_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSour
 
 /* ---- What it can do, and what it has */
 
+/* Who claims both of what is said on joins here, and no IP_SUPPORT_OP_*, is asked for a joined
+ * table once, and not for each row of the other. */
 int LFIP_getSupport(IP_HDBC self, int question, int* answer) {
   *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
-            question == IP_SUPPORT_OP_EQUAL;
+            question == IP_SUPPORT_BLOCK_JOIN;
+  return DAM_SUCCESS;
+}
+
+int LFIP_getInfo(IP_HENV henv, IP_HDBC self, void* unused, int item, void* buffer, int size,
+                 int* length) {
+  const int16_t yes = 1;
+  if (item != IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND) return DAM_NOT_AVAILABLE;
+  memcpy(buffer, &yes, sizeof yes);
   return DAM_SUCCESS;
 }
 
 /* The engine drops what doesn't match `search`, so a small schema can simply be listed. */
 int LFIP_schema(DAM_HDBC hdbc, IP_HDBC self, XM_TREE tree, int kind, DAM_OBJ_LIST list,
                 DAM_OBJ search) {
-  enum { UNIQUE = 0, OTHER_INDEX = 3 };
   int status = DAM_SUCCESS;
   if (kind == DAMOBJ_TYPE_TABLE) {
     status = dam_add_damobj_table(tree, list, search, "SCHEMA", "LFUSER", "MOONS", "TABLE", NULL,
                                   NULL, NULL, "Some moons of the solar system");
-  } else if (kind == DAMOBJ_TYPE_STAT) {
-    status = dam_add_damobj_stat(tree, list, search, "SCHEMA", "LFUSER", "MOONS", UNIQUE, NULL,
-                                 "BY_ID", OTHER_INDEX, 1, "ID", "A", MOON_COUNT, DAMOBJ_NULL, NULL);
   } else if (kind == DAMOBJ_TYPE_COLUMN) {
     for (int i = 0; i < COLUMN_COUNT && status == DAM_SUCCESS; ++i) {
       status = dam_add_damobj_column(tree, list, search, "SCHEMA", "LFUSER", "MOONS",
@@ -108,23 +109,8 @@ static int offer(DAM_HSTMT hstmt, const DAM_HCOL* hcols, const Moon* moon) {
 int LFIP_execute(IP_HDBC self, DAM_HSTMT hstmt, int type, DAM_HCOL searchColumn, int64_t* rows) {
   DAM_HCOL hcols[COLUMN_COUNT];
   for (int i = 0; i < COLUMN_COUNT; ++i) hcols[i] = dam_getCol(hstmt, columns[i].name);
-
-  /* A search list holds alternatives on the indexed column, with the one operator that we have
-   * declared. The same value may come twice, and each row must be offered once. */
-  DAM_HCONDLIST search = dam_getSearchList(hstmt);
-  char chosen[MOON_COUNT];
-  memset(chosen, !search, sizeof chosen);
-  for (DAM_HCOND each = dam_getFirstCond(hstmt, search); each;
-       each = dam_getNextCond(hstmt, search)) {
-    int op, valueType;
-    const void* value;
-    if (dam_describeCond(each, &op, &value, &valueType, NULL, NULL, NULL)) return DAM_FAILURE;
-    const int32_t id = value ? *(const int32_t*)value : 0;
-    if (id >= 1 && id <= MOON_COUNT) chosen[id - 1] = 1;
-  }
-
   for (int i = 0; i < MOON_COUNT; ++i) {
-    if (chosen[i] && offer(hstmt, hcols, &moons[i]) != DAM_SUCCESS) return DAM_FAILURE;
+    if (offer(hstmt, hcols, &moons[i]) != DAM_SUCCESS) return DAM_FAILURE;
   }
   return DAM_SUCCESS;
 }
