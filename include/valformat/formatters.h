@@ -42,9 +42,9 @@ class LocaleDates;
 class ObsFormatter {
  public:
   virtual ~ObsFormatter();
-  // Reads `length` characters. Here, and for a text that can't be read, IOCV_NO_CONVERTER.
+  // Reads `length` bytes. Here, and for a text that can't be read, IOCV_NO_CONVERTER.
   virtual int Get(OBS& value, const char* text, int length);
-  // Writes exactly `width` characters, aligned right.
+  // Writes exactly `width` bytes, aligned right. In UTF-8 a "€" takes three of them.
   virtual int Put(const OBS& value, char* text, int width, int decimals) = 0;
 };
 
