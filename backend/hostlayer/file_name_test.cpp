@@ -117,8 +117,9 @@ TEST(FileNames, AReaderInAnotherProcessKeepsAWriterOut) {
   }
   isReading.WaitForSignal();
   const std::tuple<const char*, int, int> kAttempts[] = {
-      {"w", 0x20, EACCES}, {"r+", 0x20, EACCES}, {"r", 0x10, EACCES}, {"rb", 0x30, EACCES},
-      {"r", 0x20, 0},      {"a", 0x40, 0},       {"w", 0x50, EINVAL}, {"q", 0x40, EINVAL}};
+      {"w", 0x20, EACCES},  {"r+", 0x20, EACCES}, {"r", 0x10, EACCES},
+      {"rb", 0x30, EACCES}, {"r", 0x20, 0},       {"a", 0x40, 0},
+      {"r+", 0x50, 0},      {"w", 0x60, EINVAL},  {"q", 0x40, EINVAL}};
   for (const auto& [mode, share, error] : kAttempts) {
     std::FILE* const file = name.fsopen(mode, share);
     EXPECT_EQ(file ? std::fclose(file) : errno, error) << mode << share;

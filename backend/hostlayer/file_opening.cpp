@@ -38,6 +38,7 @@ bool onlyReads(int flags) { return (flags & (O_ACCMODE | O_TRUNC)) == O_RDONLY; 
 std::optional<int> lockFor(int share, int flags) {
   switch (share) {
     case ExtNameStr::ShareDenyNone: return 0;
+    case ExtNameStr::ShareReading: return LOCK_SH;
     case ExtNameStr::ShareDenyWrite: return onlyReads(flags) ? LOCK_SH : LOCK_EX;
     case ExtNameStr::ShareDenyAll:
     case ExtNameStr::ShareDenyRead: return LOCK_EX;

@@ -7,8 +7,9 @@
 //     file.Close();
 //
 // Failures are thrown as an ErrorText of "casebook.err". A source and its iterators are used by one
-// thread at a time. While a source reads a file nobody can save over it, and while it writes one
-// nobody can open it: both give 1201.
+// thread at a time. While a source reads a file nobody can add cases to it, and while cases are
+// added nobody can open it: both give 1201. To save over a file disturbs no reader, unless the old
+// one has to stay (docs/data-files.md).
 #pragma once
 
 #include <cstdint>

@@ -127,9 +127,14 @@ TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
     EXPECT_THAT([&] { open(); }, testing::Throws<ErrorText>(testing::Field(
                                      &ErrorText::_text, testing::HasSubstr("has locked it"))));
     file->Close();
-    while (saver.step()) continue;
-    EXPECT_FALSE(saver.hasSucceeded()) << hasBackup;
     EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
+    while (saver.step()) continue;
+    EXPECT_TRUE(saver.hasSucceeded());
+    EXPECT_THAT(numbersOf(*open()), ElementsAre(9));
+    if (hasBackup) {
+      EXPECT_THAT(numbersOf(SystemFileDataSource(folder.pathOf("backup.sav"), "", false)),
+                  ElementsAre(1));
+    }
   }
 }
 

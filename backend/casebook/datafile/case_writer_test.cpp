@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <functional>
 #include <numeric>
 
@@ -156,6 +157,7 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   const auto continuation = newFile(path, {});
   addVariable(*continuation, "x", -1);
   EXPECT_EQ(ERROR_OF(continuation->CommitDictionary()), 1209);
+  std::filesystem::create_hard_link(path, folder.pathOf("link.sav"));  // so the file has to stay
   {
     const auto file = open(), other = open();
     EXPECT_EQ(saveWith("x", "y"), 1201);
@@ -768,6 +770,7 @@ TEST_F(Writing, AFailedSaveCostsTheStoreNoCases) {
   auto survey = open();
   const TempFileDataStore store(survey.get()), shown(survey.get());
   const CodePageDataSource view(shown, "UTF-8", nullptr);
+  std::filesystem::create_hard_link(path, folder.pathOf("link.sav"));
   for (const DORV_DataSource* source : std::initializer_list<const DORV_DataSource*>{&store, &view})
     EXPECT_EQ(save(*source), 1201);
   survey.reset();

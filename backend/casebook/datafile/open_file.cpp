@@ -1,6 +1,7 @@
 // Opening a data file, with both forms of its password, and extending it in a copy.
 #include "backend/casebook/datafile/open_file.h"
 
+#include <sys/file.h>
 #include <sys/sysmacros.h>
 
 #include <cerrno>
@@ -73,24 +74,36 @@ void OpenFile::create() {
   const auto allows = [this](ExtNameStr::AccessType type) {
     return name.Access(type) == ExtNameStr::AccessAllowed;
   };
-  findPath();
+  const platform::File known = findPath();
   // Late changes to the dictionary move the cases, so the file is read, too. "w" would empty an old
   // file. One that can't be read opens only for appending.
   wasThere_ = allows(ExtNameStr::AccessExists);
   const bool isNew = !password.Empty() || !wasThere_;
-  open(isNew ? "w+b" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
+  if (isNew) {
+    openBy(name, "w+b");
+  } else {
+    openBy(name, allows(ExtNameStr::AccessRead) ? "r+b" : "ab", ExtNameStr::ShareReading);
+    const DORV_File& file = fileOf(*stream_);
+    if (file.Size() > 0 || file.IsAppending()) copy_.emplace(*stream_);
+    // On a network, its readers would lose even a file that is only replaced.
+    if (!copy_ || !copy_->isFaithful() || platform::isOnNetwork(file.Descriptor()))
+      keepReadersOut();
+  }
   isUnfinished_ = true;
-  if (enciphered_) return;
-  if (const DORV_File& file = fileOf(*stream_); file.Size() == 0 && !file.IsAppending()) return;
-  copy_.emplace(*stream_);
-  expectWritten(turnToCopy());
+  if (copy_) expectWritten(turnToCopy());
 }
 
-void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
+void OpenFile::keepReadersOut() {
+  if (platform::changeFileLock(fileOf(*stream_).Descriptor(), LOCK_EX | LOCK_NB)) return;
+  errno = EACCES;
+  refuseToOpen(name, "a", false, name);
+}
+
+void OpenFile::openBy(const ExtNameStr& path, const char* mode, int share) {
   drop();
   if (password.Empty()) {
     auto stream = std::make_unique<DORV_FileStream>();
-    if (stream->Open(path, mode)) stream_ = std::move(stream);
+    if (stream->Open(path, ExtNameStr(), mode, share)) stream_ = std::move(stream);
   } else {
     openEnciphered(path, mode);
   }

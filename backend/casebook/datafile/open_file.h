@@ -22,7 +22,8 @@ class OpenFile {
 
   // Lets go of the file and opens it in an fopen mode. Raises 1201 or 1213.
   void open(const char* mode);
-  // Opens a file for a new content. An old one stays until `close` replaces it.
+  // Opens a file for a new content. An old one stays until `close` replaces it, and has readers
+  // until then, unless its content is to be overwritten.
   void create();
   // The same for the file that was open last. Raises 1209 if it has changed since.
   void openAgain(const char* mode);
@@ -52,7 +53,9 @@ class OpenFile {
  private:
   // The result is to be kept until the file is open (platform/file_system.h).
   platform::File findPath();
-  void openBy(const ExtNameStr& path, const char* mode);
+  void openBy(const ExtNameStr& path, const char* mode, int share = DORV_File::kDenyWrite);
+  // Raises 1201 if there are any.
+  void keepReadersOut();
   void openEnciphered(const ExtNameStr& path, const char* mode);
   bool turnToCopy();
   platform::FileVersion identity() const;

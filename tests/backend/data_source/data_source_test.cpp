@@ -691,6 +691,25 @@ TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
   });
 }
 
+TEST_F(DataSource, AFileIsSavedWhileQueriesReadIt) {
+  constexpr int kCases = 200'000;
+  writeNumbers("t.sav", std::vector<double>(kCases, 1));
+  Session session(connectString());
+  Statement query(session);
+  ASSERT_EQ(query.run("SELECT x FROM t"), "ok");
+  ASSERT_EQ(query.fetch(), "ok");
+  const auto file = newFile(pathOf("t.sav"), {});
+  addVariable(*file, "x");
+  const OBS cell{2};
+  file->AddRow(&cell);
+  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "200000,1");
+  file->Close();
+  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "1,2");
+  int rows = 1;
+  while (query.fetch() == "ok") ++rows;
+  EXPECT_EQ(rows, kCases);
+}
+
 TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {
   writeNumbers("t.sav", std::vector<double>(200'000, 1));
   Session session(connectString());
