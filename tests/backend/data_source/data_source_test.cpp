@@ -871,6 +871,8 @@ TEST_F(DataSource, AFolderThatIsSetUpForOthersIsRefusedUntilTheyMove) {
 
   const std::string moved = folder.pathOf("moved");
   writePair("t.sav", "a", "b");
+  EXPECT_THAT(make("files", ""), HasSubstr("./run dsn test ~/.test " + files + "\n"));
+  EXPECT_THAT(platform::listFolder(files), ElementsAre("t.sav"));
   platform::renameFile(files, moved);
   EXPECT_EQ(make("setup", moved), "");
   EXPECT_EQ(Session(connectString()).rows("SELECT a, b FROM t"), "1,2");
