@@ -49,6 +49,14 @@ bool isBlank(std::string_view start) {
   return !start.empty() && start.find_first_not_of('\0') == start.npos;
 }
 
+// "people.sav" is the table, and not its backup "people.bak" or "people.sav~".
+bool hasUsualEnd(const Table& entry) {
+  constexpr std::string_view kEnd = "sav";
+  const std::string& name = entry.fileName;
+  return name.size() > kEnd.size() &&
+         strcasecmp(name.c_str() + name.size() - kEnd.size(), kEnd.data()) == 0;
+}
+
 // On NFS, a save gives the old file a second name for a moment, as ".survey.sav.before". If the
 // program is killed then, the file may have no other; the new one is then still a draft. Gives the
 // usual name, or nothing.
@@ -112,7 +120,10 @@ void Folder::readEntries() {
   }
   std::ranges::sort(entries_, [](const Table& left, const Table& right) {
     const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());
-    return order != 0 ? order < 0 : left.fileName < right.fileName;
+    const auto rank = [](const Table& entry) {
+      return std::pair(!hasUsualEnd(entry), std::string_view(entry.fileName));
+    };
+    return order != 0 ? order < 0 : rank(left) < rank(right);
   });
   listed_ = version;
 }
@@ -150,7 +161,15 @@ std::vector<Folder::Candidate> Folder::examine(const Filter& isWanted) {
       if (isBusy(each)) each.kind = kindOf(each.entry);
     }
   }
-  return candidates;
+  std::vector<Candidate> files;
+  for (const Candidate& each : candidates) {
+    // Even of a table that can't be read now.
+    const bool isBackup = !hasUsualEnd(each.entry) && !files.empty() &&
+                          hasUsualEnd(files.back().entry) &&
+                          sameName(files.back().entry.name.c_str(), each.entry.name.c_str());
+    if (each.kind != Kind::kOther && !isBackup) files.push_back(each);
+  }
+  return files;
 }
 
 std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted) {
