@@ -49,7 +49,8 @@ class DataFile {
  public:
   using Cases = std::unique_ptr<DORV_InputCaseIterator>;
 
-  explicit DataFile(const std::string& path);
+  // `oldEncoding` is that of a file that names none, unless its texts are plainly UTF-8.
+  DataFile(const std::string& path, const std::string& oldEncoding);
   DataFile(const DataFile&) = delete;
   ~DataFile();
 

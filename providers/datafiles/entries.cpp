@@ -16,7 +16,8 @@ using namespace datafiles;
 namespace {
 
 struct Connection {
-  explicit Connection(std::string path) : folder(std::move(path)) {}
+  Connection(std::string path, std::string oldEncoding)
+      : folder(std::move(path), std::move(oldEncoding)) {}
 
   Folder folder;
   OpenFiles files{folder};
@@ -46,6 +47,22 @@ int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
   return DAM_FAILURE;
 }
 
+// From the properties, as in "a=1;FileEncoding=windows-1250".
+std::string oldEncodingIn(std::string_view properties) {
+  constexpr std::string_view kName = "FileEncoding=";
+  std::string encoding = "windows-1252";
+  while (!properties.empty()) {
+    const std::string_view item = properties.substr(0, properties.find(';'));
+    if (strncasecmp(item.data(), kName.data(), kName.size()) == 0)
+      encoding = item.substr(kName.size());
+    properties.remove_prefix(std::min(item.size() + 1, properties.size()));
+  }
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_8)> known(
+      DORVMBConverterNew_8(encoding.c_str()), DORVMBConverterDelete_8);
+  if (!known) throw Refusal{"HY000", "FileEncoding names no known encoding: \"" + encoding + "\"."};
+  return encoding;
+}
+
 int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
   if (!connection.scans.contains(hstmt))
     connection.scans.try_emplace(hstmt, hstmt, connection.files.fileOf(hstmt),
@@ -66,13 +83,14 @@ int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
 
 int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, const char*,
-                 const char*, const char*, const char*, IP_HDBC* self) {
+                 const char*, const char*, const char* properties, IP_HDBC* self) {
   return guarded(hdbc, nullptr, [&] {
     char path[PATH_MAX] = "";
     check(dam_getInfo(hdbc, nullptr, DAM_INFO_SCHEMA_PATH, path, sizeof path, nullptr));
     std::string_view folder = path;
     if (folder.size() > 1 && folder.ends_with('/')) folder.remove_suffix(1);
-    auto connection = std::make_unique<Connection>(std::string(folder));
+    auto connection = std::make_unique<Connection>(std::string(folder),
+                                                   oldEncodingIn(properties ? properties : ""));
     connection->folder.list([](const char16_t*) { return false; });  // it must be readable
     // As the built-in store computes.
     check(dam_setOption(DAM_CONN_OPTION, hdbc, DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL));

@@ -235,7 +235,7 @@ std::optional<Table> Folder::findAmongEntries(const char16_t* name) {
 const Description& Folder::describe(const Table& table) {
   Known& known = known_[table.fileName];
   if (!known.description) {
-    const DataFile file(pathOf(table));
+    const DataFile file(pathOf(table), oldEncoding_);
     known.label = file.label();
     known.description = file.describe();
   }
@@ -244,7 +244,7 @@ const Description& Folder::describe(const Table& table) {
 
 const std::u16string& Folder::labelOf(const Table& table) {
   std::optional<std::u16string>& label = known_[table.fileName].label;
-  if (!label) label = DataFile(pathOf(table)).label();
+  if (!label) label = DataFile(pathOf(table), oldEncoding_).label();
   return *label;
 }
 

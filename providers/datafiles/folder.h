@@ -20,7 +20,9 @@ struct Table {
 
 class Folder {
  public:
-  explicit Folder(std::string path) : path_(std::move(path)) {}
+  // `oldEncoding` is for the files, as DataFile takes it.
+  Folder(std::string path, std::string oldEncoding)
+      : path_(std::move(path)), oldEncoding_(std::move(oldEncoding)) {}
 
   // The tables whose names are wanted. A name that two files would share comes once, with an empty
   // file name.
@@ -33,6 +35,7 @@ class Folder {
   std::optional<Table> findFor(std::int32_t preparation, const char16_t* name);
 
   std::string pathOf(const Table& table) const { return path_ + '/' + table.fileName; }
+  const std::string& oldEncoding() const { return oldEncoding_; }
   // Valid until the next call. Fails as DataFile does.
   const Description& describe(const Table& table);
   void forgetColumns(const Table& table) { known_[table.fileName].description.reset(); }
@@ -61,7 +64,7 @@ class Folder {
   const Table* onlyKnownFile(const char16_t* name) const;
   Kind kindOf(const Table& entry);
 
-  std::string path_;
+  const std::string path_, oldEncoding_;
   std::vector<Table> entries_;    // in the order of their names
   FileVersion listed_;            // the folder's, just before they were read
   std::int32_t preparation_ = 0;  // the last one

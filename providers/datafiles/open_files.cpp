@@ -66,7 +66,8 @@ const OpenFiles::NamedFile* OpenFiles::find(Execution& execution, const std::u16
 
 std::shared_ptr<DataFile> OpenFiles::open(const std::string& path) {
   const auto resting = resting_.extract(path);
-  return resting && resting.mapped()->wake() ? resting.mapped() : std::make_shared<DataFile>(path);
+  if (resting && resting.mapped()->wake()) return resting.mapped();
+  return std::make_shared<DataFile>(path, folder_.oldEncoding());
 }
 
 // Only a dictionary that can still be told from later ones.

@@ -307,6 +307,50 @@ TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
   EXPECT_FALSE(qUTF8mode());
 }
 
+// As written before there was UTF-8, or by a program that doesn't say.
+TEST_F(DataSource, AFileThatNamesNoEncodingIsInACodePageUnlessItIsPlainlyUtf8) {
+  const auto write = [&](const std::string& encoding, const std::string& name,
+                         const std::vector<std::string>& cities) {
+    const InEncoding ofFile(encoding);
+    {
+      const auto file = newFile(pathOf("t.sav"), {});
+      addVariable(*file, active(name), 5).SetLabel(active(name + " of birth").c_str());
+      DORV_Case row(*file);
+      for (const std::string& city : cities) {
+        row.SetColumnValue(0, active(city).c_str());
+        file->AddCase(row);
+      }
+    }
+    std::string bytes = platform::readFile(pathOf("t.sav"));
+    const std::size_t number = bytes.find(numbers({7, 3, 4, 8})) + 44;
+    bytes.replace(number, 4, numbers({2}));
+    bytes.replace(bytes.find(numbers({7, 20, 1})), 8, numbers({7, 98}));
+    platform::replaceFile(pathOf("t.sav"), bytes);
+  };
+  Session session(connectString()),
+      polish(connectString() + ";CustomProperties={FileEncoding=windows-1250}");
+  const std::string query = "SELECT * FROM t WHERE NOT ";
+  write("windows-1252", "GRÖßE", {"Ulm", "Köln"});
+  EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Köln");
+  Statement list(session);
+  list(SQLColumnsW(list, nullptr, 0, nullptr, 0, Wide("t"), SQL_NTS, nullptr, 0));
+  EXPECT_EQ(list.fetch(), "ok");
+  EXPECT_EQ(list.text(12), "GRÖßE of birth");
+  list.close();
+  write("windows-1252", "city", {"Malmö"});
+  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Malmö");
+  write("windows-1250", "city", {"Łódź"});
+  EXPECT_EQ(polish.rows(query + "city = 'Ulm'"), "Łódź");
+  write("UTF-8", "city", {"Ulm", "Köln"});
+  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Köln");
+  write("UTF-8", "größe", {"Ulm", "Pau"});
+  EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Pau");
+
+  Connection refused{Connection::Later()};
+  EXPECT_NE(refused.connectTo(connectString() + ";CustomProperties={FileEncoding=1252x}"), "ok");
+  EXPECT_THAT(refused.message(), HasSubstr("FileEncoding names no known encoding: \"1252x\""));
+}
+
 TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
   writeSurvey(pathOf("survey.2024.dat"), {}, 1);
   for (const char* name : {".hidden.sav", "lf_tables.sav", "bare", "twin.sav", "TWIN.zsav"})
