@@ -1,5 +1,5 @@
 // What most programs on data files do: keeps some cases, sorts them, recodes a variable and saves
-// the result. docs/casebook.md shows its middle part. It builds as survey.cpp does.
+// the result. docs/casebook.md says what to know for that. It builds as survey.cpp does.
 #include <casebook/casebook.h>
 #include <hostlayer/hostlayer.h>
 
