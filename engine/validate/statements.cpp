@@ -55,6 +55,14 @@ void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
     exp.resultType = column.type;
 }
 
+// The same for what a query gives. A group has the type by which its rows were put together, and a
+// UNION that of all its members.
+void storeItem(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& column) {
+  storeSelected(v, query, place, column);
+  if (query.groupBy.empty() && !query.nextUnion)
+    storeAsGiven(v.tree, column, *query.selectList[place]);
+}
+
 void describeStoredMarker(SqlParam& marker, const SqlColNode& column) {
   if (!takesAnything(column)) return describeMarker(marker, column.type);
   // Many programs convert a value to the type that they are told, and any fits into a text.
@@ -127,12 +135,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
   if (source.isQuery())
-    for (int i = 0; i < targets.size(); ++i) storeSelected(v, source, i, *targets[i]);
-  // A group has the type by which its rows were put together, and a UNION that of all its members.
-  if (source.isQuery() && source.groupBy.empty() && !source.nextUnion) {
-    for (int i = 0; i < source.selectList.size(); ++i)
-      storeAsGiven(v.tree, *targets[i], *source.selectList[i]);
-  }
+    for (int i = 0; i < targets.size(); ++i) storeItem(v, source, i, *targets[i]);
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
     for (int i = 0; i < targets.size(); ++i) {
@@ -172,7 +175,7 @@ void validateChange(Validation& v, Scope& scope) {
       setUpdateExpressionParameterInfo(value, target);
     validateExpression(v, scope, value, Place::kSetValue);
     if (isNumber(target.type.code)) takeSumAsNumber(v, value);
-    if (value.query() && !value.negated) storeSelected(v, *value.query(), 0, target);
+    if (value.query() && !value.negated) storeItem(v, *value.query(), 0, target);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }
