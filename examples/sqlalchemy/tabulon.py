@@ -18,7 +18,7 @@ from sqlalchemy.connectors.pyodbc import PyODBCConnector
 from sqlalchemy.dialects import registry
 from sqlalchemy.engine.default import DefaultDialect
 from sqlalchemy.sql import compiler, elements, operators
-from sqlalchemy.types import NULLTYPE
+from sqlalchemy.types import NULLTYPE, Numeric
 
 # How a value is written that can't be a parameter, and what LIKE looks for, as it takes no expression.
 LITERALS = {str: "'{}'", int: "{:d}", float: "{}", decimal.Decimal: "{:f}", type(None): "NULL",
@@ -29,6 +29,8 @@ PATTERNS = {operators.contains_op: (operators.like_op, "%{}%"),
             operators.not_contains_op: (operators.not_like_op, "%{}%"),
             operators.not_startswith_op: (operators.not_like_op, "{}%"),
             operators.not_endswith_op: (operators.not_like_op, "%{}")}
+PARTS_OF_TIMES = {"year": "YEAR", "quarter": "QUARTER", "month": "MONTH", "day": "DAYOFMONTH", "doy": "DAYOFYEAR",
+                  "hour": "HOUR", "minute": "MINUTE", "second": "SECOND"}
 
 
 class Names(compiler.IdentifierPreparer):
@@ -45,6 +47,11 @@ class Types(compiler.GenericTypeCompiler):
 
     def visit_TEXT(self, type_, **_):
         return "VARCHAR(2000)"
+
+    def visit_NUMERIC(self, type_, **options):
+        return "NUMERIC(38, 10)" if type_.precision is None else super().visit_NUMERIC(type_, **options)
+
+    visit_DECIMAL = visit_NUMERIC
 
 
 class Statements(compiler.SQLCompiler):
@@ -85,6 +92,20 @@ class Statements(compiler.SQLCompiler):
             if kind in LITERALS:
                 return LITERALS[kind].format(value.replace("'", "''") if kind is str else value)
         raise exc.CompileError(f"There is no literal for {value!r}.")
+
+    def visit_extract(self, extract, **options):
+        if extract.field not in PARTS_OF_TIMES:
+            raise exc.CompileError(f"There is no EXTRACT of {extract.field}.")
+        return f"{PARTS_OF_TIMES[extract.field]}({self.process(extract.expr, **options)})"
+
+    def visit_coalesce_func(self, function, **options):
+        *values, last = [self.process(value, **options) for value in function.clauses]
+        return "".join(f"IFNULL({value}, " for value in values) + last + ")" * len(values)
+
+    def visit_mod_binary(self, binary, operator, **options):
+        if isinstance(binary.type, Numeric):
+            raise exc.CompileError("The remainder is that of whole numbers.")
+        return f"MOD({self.process(binary.left, **options)}, {self.process(binary.right, **options)})"
 
     def visit_binary(self, binary, **options):
         constant = binary.right

@@ -92,6 +92,23 @@ class Client(unittest.TestCase):
             with self.assertRaisesRegex(sqlalchemy.exc.DBAPIError, "can't be converted"):
                 connection.execute(select(PAY * literal("0, name", sqlalchemy.Float)))
 
+    def test_amounts_without_a_declared_size_keep_their_places(self):
+        amounts = [decimal.Decimal(text) for text in ("0.45", "19.99", "250000", "0.0000012")]
+        for kind in sqlalchemy.Numeric, sqlalchemy.DECIMAL:
+            table = sqlalchemy.Table("amounts", sqlalchemy.MetaData(), sqlalchemy.Column("amount", kind))
+            table.create(ENGINE)
+            with ENGINE.connect() as connection:
+                connection.execute(table.insert(), [{"amount": amount} for amount in amounts])
+                self.assertEqual(connection.execute(select(table.c.amount)).scalars().all(), amounts)
+            table.drop(ENGINE)
+
+    def test_functions_get_the_names_that_they_have_here(self):
+        day = literal(datetime.datetime(2024, 2, 29, 13, 5, 9))
+        parts = [sqlalchemy.extract(part, day) for part in ("year", "quarter", "month", "day", "doy", "hour")]
+        with ENGINE.connect() as connection:
+            row = connection.execute(select(*parts, literal(17) % 5, func.coalesce(None, None, 3))).one()
+        self.assertEqual(tuple(row), (2024, 1, 2, 29, 60, 13, 2, 3))
+
     def test_a_lost_connection_is_replaced(self):
         folder = pathlib.Path(os.environ["FOLDER"], "listed")
         subprocess.run([os.environ["SOURCES"] + "/tools/make_data_source",
