@@ -1,6 +1,7 @@
 // The road of values out to a provider: those of INSERT, UPDATE and CALL, the arguments of its
 // scalar functions, and the results of subqueries. A conversion always works on a copy.
 #include "engine/callbacks/callbacks.h"
+#include "engine/catalog/default_rows.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/call.h"
 #include "engine/tree/factory.h"
@@ -296,18 +297,20 @@ int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, 
     const std::string_view kept = orDefault(tree).copy(textOf(name));
     // A provider's CONVERT takes the name of its type, as the built-in one that it hides does.
     const SqlScalarDesc* const hidden = findBuiltInFunction(kept);
-    functions->functions.push_back({.name = kept,
-                                    .body = Call::runRegistered,
-                                    .resultType = iResXoType,
-                                    .argumentCount = iNumInputParams,
-                                    .messageName = kept,
-                                    .result = hidden ? hidden->result : ResultIs::kComputed,
-                                    .constant = iConstantFunc != 0,
-                                    .mapAsColumn = iMapAsColumn != 0,
-                                    .length = iLength,
-                                    .precision = iPrecision,
-                                    .scale = iScale,
-                                    .registered = function});
+    const bool isBareNumeric = iResXoType == SQL_NUMERIC && iScale == kNotSet;
+    functions->functions.push_back(
+        {.name = kept,
+         .body = Call::runRegistered,
+         .resultType = {iResXoType, hidden ? hidden->resultType.size : largestSize},
+         .argumentCount = iNumInputParams,
+         .messageName = kept,
+         .result = hidden ? hidden->result : ResultIs::kComputed,
+         .constant = iConstantFunc != 0,
+         .mapAsColumn = iMapAsColumn != 0,
+         .length = iLength,
+         .precision = iPrecision,
+         .scale = isBareNumeric ? getTypeDefaults(SQL_NUMERIC).scale : iScale,
+         .registered = function});
     return DAM_SUCCESS;
   });
 }

@@ -439,7 +439,7 @@ class ExpressionValidator {
       mapped = v_.tree.make<SqlColNode>(base);
       mapped->usage = 0;
       mapped->elementText = function;
-      mapped->type = typeOfCall(v_.tree, *exp.call);
+      mapped->type = typeOfCall(v_.tree, exp);
       addColumn(v_.tree, table, mapped);
     }
     reference->elementText = function;

@@ -217,8 +217,7 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
     if (operands.empty()) return;
     for (SqlValExp* operand : operands) takeAsNumber(v, *operand);
     if (exp.call && exp.call->function && exp.call->function->typingArgument()) {
-      exp.call->resultType = exp.call->function->resultType;
-      exp.call->scale = exp.call->function->scale;
+      exp.call->resultType = exp.call->function->resultType.code;
       validateScalarFunctionResultType(*exp.call);
     }
   }

@@ -85,7 +85,8 @@ Digits digitsOf(const SqlTypeInfo& type) {
   if (isInteger(type.code)) return {defaultSize(type.code).precision, 0};
   if (!isDecimal(type.code)) return {kMaxDigits, kDoublePrecision};
   const int scale = std::clamp(type.scale, 0, kMaxDigits);
-  return {std::clamp(type.precision - scale, 0, kMaxDigits), scale};
+  return {type.precision > 0 ? std::clamp(type.precision - scale, 0, kMaxDigits) : kMaxDigits,
+          scale};
 }
 // 1.5 is a DOUBLE, but beside a decimal it counts with the digits it has.
 Digits digitsOf(const SqlValExp& exp) {
@@ -255,20 +256,6 @@ XoType typeOfConvert(SqlScalarCall& call) {
   fail(Message::UnknownSystemType, name);
 }
 
-// IFNULL(NULL, a) would turn a number or a date into text, and a text into a CHAR, which clients
-// get with blanks. So if the first result of an IFNULL or a DECODE has no type, the next one that
-// has tells it.
-XoType typeOfOtherResult(const SqlScalarCall& call, int first) {
-  const int count = call.arguments.size();
-  if (!call.function->mayGive(first, count) || hasType(*call.arguments[first])) return XO_TYPE_NONE;
-  for (int i = first + 1; i < count; ++i) {
-    if (!call.function->mayGive(i, count) || !hasType(*call.arguments[i])) continue;
-    const XoType type = call.arguments[i]->resultType.code;
-    return isText(type) ? XoType{SQL_VARCHAR} : type;
-  }
-  return XO_TYPE_NONE;
-}
-
 // For a function that has the type of one of its arguments, counted from 1.
 XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   TRACE(TM_INFORMATION,
@@ -284,22 +271,16 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   }
   if (argument < 1 || argument > call.arguments.size())
     fail(Message::WrongArgumentCount, call.name, argument);
-  if (const XoType other = typeOfOtherResult(call, argument - 1); other != XO_TYPE_NONE)
-    return other;
-  const SqlTypeInfo& type = call.arguments[argument - 1]->resultType;
-  // The result would otherwise be rounded to the type's default scale.
-  if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
-    call.scale = type.scale;
-  }
-  // ROUND(hits / people, 2) has the places that it asks for.
-  const SqlValExp& last = *call.arguments.back();
-  if (isDecimal(type.code) && result == ResultIs::kRounded && last.holds(SqlValType::kLiteral) &&
-      isInteger(last.resultType.code))
-    call.scale = std::min<int64_t>(last.value->value.integer, kMaxDigits);
-  // A CHAR is filled with blanks up to its size, which grows with each replacement.
-  if (result == ResultIs::kReplaced && (type.code == SQL_CHAR || type.code == SQL_WCHAR))
-    return type.code == SQL_CHAR ? SQL_VARCHAR : SQL_WVARCHAR;
-  return type.code;
+  // Of an IFNULL or a DECODE the first result that has a type, as a in IFNULL(NULL, a).
+  const auto mayTell = [&](int i) {
+    return call.function->mayGive(i, call.arguments.size()) && hasType(*call.arguments[i]);
+  };
+  int typing = argument - 1;
+  for (int i = call.arguments.size(); --i >= argument - 1;)
+    if (mayTell(i)) typing = i;
+  const XoType type = call.arguments[typing]->resultType.code;
+  // Clients fill a CHAR with blanks up to its size.
+  return type == SQL_CHAR ? SQL_VARCHAR : type == SQL_WCHAR ? SQL_WVARCHAR : type;
 }
 
 // What a number is computed from, or chosen among.
@@ -310,25 +291,19 @@ std::vector<SqlValExp*> numbersWithin(const SqlValExp& exp) {
   return {exp.call->arguments.begin(), exp.call->arguments.end()};
 }
 
-// The characters that a function may make of its arguments.
-int64_t countOfResult(const SqlScalarCall& call) {
-  const ResultIs result = call.function->result;
-  int64_t longest = 0, all = 0;
-  for (const SqlValExp* argument : call.arguments) {
-    const SqlTypeInfo& type = argument->resultType;
-    if (!isText(type.code) && !isBinary(type.code)) continue;
-    longest = std::max(longest, countOf(type));
-    all += countOf(type);
+// The characters of a call's text, or the places of its decimal.
+int64_t sizeOfResult(const SqlScalarCall& call, const std::vector<SqlValExp*>& sources) {
+  ArgumentSizes sizes;
+  for (const SqlValExp* source : sources) {
+    const SqlTypeInfo& type = source->resultType;
+    sizes.each.push_back(isDecimal(call.resultType)                 ? digitsOf(*source).scale
+                         : isText(type.code) || isBinary(type.code) ? countOf(type)
+                                                                    : 0);
   }
-  if (result == ResultIs::kJoined || result == ResultIs::kInserted) return all;
-  if (result == ResultIs::kReplaced && call.arguments.size() == 3)
-    return countOf(call.arguments[0]->resultType) *
-           std::max<int64_t>(countOf(call.arguments[2]->resultType), 1);
-  if (call.arguments.empty() || result != ResultIs::kRepeated) return longest;
-  const SqlValExp& times = *call.arguments.back();
-  if (!times.holds(SqlValType::kLiteral) || !isInteger(times.resultType.code)) return longest;
-  return std::max<int64_t>(longest, 1) *
-         std::clamp<int64_t>(times.value->value.integer, 0, INT_MAX);
+  const SqlValExp* const last = call.arguments.empty() ? nullptr : call.arguments.back();
+  if (last && last->holds(SqlValType::kLiteral) && isInteger(last->resultType.code))
+    sizes.last = last->value->value.integer;
+  return call.function->resultType.size(sizes);
 }
 
 }  // namespace
@@ -395,36 +370,42 @@ SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const S
   return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
 }
 
-SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
+SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {
+  const SqlScalarCall& call = *exp.call;
   SqlTypeInfo type = defaultType(tree, call.resultType, true);
   if (call.length != kNotSet) type.length = call.length;
   if (call.precision != kNotSet) type.precision = call.precision;
   if (call.scale != kNotSet) type.scale = call.scale;
   const bool isSized = call.length != kNotSet || call.precision != kNotSet;
-  if (!isSized && call.function && (isText(type.code) || isBinary(type.code))) {
+  // CAST(x AS WCHAR(n)) gives its length in characters.
+  if (isSized || !call.function)
+    return isWideText(type.code) && type.length == type.precision ? withCount(type, type.precision)
+                                                                  : type;
+  std::vector<SqlValExp*> sources = resultsOfChoice(exp);
+  if (sources.empty()) sources.assign(call.arguments.begin(), call.arguments.end());
+  if (isText(type.code) || isBinary(type.code)) {
     // Clients may give a short type a buffer of its whole size, so it has one if a long type
     // hasn't.
-    const int64_t count = countOfResult(call);
+    const int64_t count = sizeOfResult(call, sources);
     const int64_t most = isLong(type.code) ? INT_MAX
                          : count < INT_MAX ? kMaxMadeText
                                            : defaultSize(SQL_LONGVARCHAR).precision;
     return withCount(type, std::max(countOf(type), std::min(count, most)));
   }
-  if (!isSized && isDecimal(type.code) && call.function && call.function->typingArgument()) {
-    // Rounding 99.9 takes one digit more.
-    int whole = 0;
-    for (const SqlValExp* argument : call.arguments)
-      whole = std::max(whole, digitsOf(*argument).whole + 1);
-    return withDigits(type, {whole, type.scale});
-  }
-  // CAST(x AS WCHAR(n)) gives its length in characters.
-  return isWideText(type.code) && type.length == type.precision ? withCount(type, type.precision)
-                                                                : type;
+  // A CAST to NUMERIC without sizes has the places of that type.
+  if (!isDecimal(type.code) || call.scale != kNotSet ||
+      call.function->result == ResultIs::kConverted)
+    return type;
+  // Digits enough for a product, and one more for 99.9, which may be rounded.
+  int whole = 1;
+  for (const SqlValExp* source : sources) whole += digitsOf(*source).whole;
+  type.length = type.precision = 0;
+  return withDigits(type, {whole, static_cast<int>(sizeOfResult(call, sources))});
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
-                           : exp.call    ? typeOfCall(tree, *exp.call)
+                           : exp.call    ? typeOfCall(tree, exp)
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
@@ -477,7 +458,7 @@ void validateScalarFunction(const Validation& v, SqlScalarCall& call) {
   // What a CAST has written holds over what the function says. NUMERIC(5) has no places.
   if (isDecimal(call.resultType) && call.precision != kNotSet && call.scale == kNotSet)
     call.scale = 0;
-  if (call.resultType == XO_TYPE_NONE) call.resultType = function->resultType;
+  if (call.resultType == XO_TYPE_NONE) call.resultType = function->resultType.code;
   if (call.length == kNotSet) call.length = function->length;
   if (call.precision == kNotSet) call.precision = function->precision;
   if (call.scale == kNotSet) call.scale = function->scale;

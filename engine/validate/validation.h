@@ -165,7 +165,7 @@ void validateScalarFunction(const Validation& v, SqlScalarCall& call);
 void validateScalarFunctionResultType(SqlScalarCall& call);
 // As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
-SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
+SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp);
 // What to write where `text`, which may be a column, has been refused as a number.
 std::string adviceToCast(const SqlValExp& text);
 // For a call that may not know its `function` yet.

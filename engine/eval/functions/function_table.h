@@ -2,8 +2,12 @@
 // its connection has registered.
 #pragma once
 
+#include <algorithm>
 #include <deque>
+#include <numeric>
+#include <optional>
 #include <string_view>
+#include <vector>
 
 #include "engine/types/value.h"
 
@@ -11,19 +15,42 @@ namespace engine {
 
 class Call;
 
-// What the result of a function is, for its type and size.
+// What the result of a function is, for its type.
 enum class ResultIs : uint8_t {
   kComputed,
-  kRounded,    // to the places that the last argument says
   kChosen,     // one of the arguments
   kDecoded,    // one of the third, the fifth ... and the last, as the others compare
   kConverted,  // in the type that the call names
   // These take any argument by its text, but for those that are numbers.
   kOfText,
   kJoined,
-  kInserted,
-  kReplaced,
-  kRepeated,  // as often as the last argument says
+};
+
+// What the size of a result follows from: of a text its characters, of a decimal its places.
+struct ArgumentSizes {
+  std::vector<int64_t> each;
+  std::optional<int64_t> last;  // the last argument itself, if the statement has it as an integer
+};
+using SizeRule = int64_t (*)(const ArgumentSizes&);
+
+inline int64_t largestSize(const ArgumentSizes& sizes) {
+  return sizes.each.empty() ? 0 : std::ranges::max(sizes.each);
+}
+// Of texts that are joined, and of numbers that are multiplied.
+inline int64_t totalSize(const ArgumentSizes& sizes) {
+  return std::accumulate(sizes.each.begin(), sizes.each.end(), int64_t{0});
+}
+
+// A result's type, and the rule for its size. As decimals are rounded to their places, a function
+// that makes one must name its rule.
+struct ResultType {
+  consteval ResultType(XoType code) : code(code) {
+    if (isDecimal(code)) throw "Name a rule for its places, as in {SQL_NUMERIC, totalSize}";
+  }
+  constexpr ResultType(XoType code, SizeRule size) : code(code), size(size) {}
+
+  XoType code;
+  SizeRule size = largestSize;
 };
 
 struct SqlScalarDesc {
@@ -34,8 +61,8 @@ struct SqlScalarDesc {
   static constexpr XoType typeOfArgument(int number) { return kBeforeArgumentTypes + number; }
   // The argument, counted from 1, whose type the result has; 0 if it has a type of its own.
   int typingArgument() const {
-    return resultType <= kArgumentTypes && resultType != XO_TYPE_NONE
-               ? resultType - kBeforeArgumentTypes
+    return resultType.code <= kArgumentTypes && resultType.code != XO_TYPE_NONE
+               ? resultType.code - kBeforeArgumentTypes
                : 0;
   }
   // These count the arguments of a call from 0.
@@ -48,7 +75,7 @@ struct SqlScalarDesc {
 
   std::string_view name;
   Value (*body)(Call&) = nullptr;
-  XoType resultType = XO_TYPE_NONE;
+  ResultType resultType = XO_TYPE_NONE;
   int argumentCount = 0;         // -n: at most n
   std::string_view messageName;  // what errors call it
   ResultIs result = ResultIs::kComputed;

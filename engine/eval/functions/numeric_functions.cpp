@@ -68,7 +68,7 @@ template <Value (*body)(const Value&, int64_t, Arena&)>
 Value followingType(Call& call) {
   XoType type = call.declaredType(0);
   if ((isText(type) && !isLong(type)) || !isScalar(type)) type = SQL_DOUBLE;
-  if (!isNumber(type) || type == SQL_DECIMAL || type == SQL_TINYINT || type == SQL_BIT) {
+  if (!isNumber(type) || type == SQL_TINYINT || type == SQL_BIT) {
     TRACE(TM_ERROR, "%s() Result expression of type:%d is not supported",
           call.node().function->messageName, type);
     addErrorWithState("HY000", formatted("%s takes no %s. Cast it to NUMERIC or INTEGER.",
@@ -118,12 +118,19 @@ Value round(const Value& x, int64_t places, Arena& arena) {
   return Value::ofDouble(Decimal::parse({start, end}).rounded(places, rounding).toDouble(), x.type);
 }
 
+int64_t noPlaces(const ArgumentSizes&) { return 0; }
+int64_t placesAsked(const ArgumentSizes& places) {
+  return places.last ? std::clamp<int64_t>(*places.last, 0, Decimal::kMaxDigits)
+                     : largestSize(places);
+}
+constexpr ResultType kWholeFirst{kTypeOfFirst, noPlaces}, kRoundedFirst{kTypeOfFirst, placesAsked};
+
 constexpr SqlScalarDesc kNumericFunctions[] = {
     {"MOD", modulo, SQL_INTEGER, 2, "mod", kComputed, numbersAt(1, 2)},
     {"ABS", followingType<absolute>, kTypeOfFirst, 1, "abs", kComputed, numbersAt(1)},
-    {"CEILING", followingType<round<Rounding::Up>>, kTypeOfFirst, 1, "ceiling", kComputed,
+    {"CEILING", followingType<round<Rounding::Up>>, kWholeFirst, 1, "ceiling", kComputed,
      numbersAt(1)},
-    {"FLOOR", followingType<round<Rounding::Down>>, kTypeOfFirst, 1, "floor", kComputed,
+    {"FLOOR", followingType<round<Rounding::Down>>, kWholeFirst, 1, "floor", kComputed,
      numbersAt(1)},
     {"RAND", random, SQL_DOUBLE, 1, "rand", kComputed, numbersAt(1)},
     {"ACOS", ofDouble<::acos>, SQL_DOUBLE, 1, "acos", kComputed, numbersAt(1)},
@@ -141,10 +148,10 @@ constexpr SqlScalarDesc kNumericFunctions[] = {
     {"POWER", power, SQL_DOUBLE, 2, "power", kComputed, numbersAt(1, 2)},
     {"RADIANS", ofDouble<radians>, SQL_DOUBLE, 1, "radians", kComputed, numbersAt(1)},
     {"SQRT", ofDouble<::sqrt>, SQL_DOUBLE, 1, "sqrt", kComputed, numbersAt(1)},
-    {"ROUND", followingType<round<Rounding::HalfAwayFromZero>>, kTypeOfFirst, 2, "round", kRounded,
-     numbersAt(1, 2)},
-    {"TRUNCATE", followingType<round<Rounding::TowardZero>>, kTypeOfFirst, 2, "truncate", kRounded,
-     numbersAt(1, 2)},
+    {"ROUND", followingType<round<Rounding::HalfAwayFromZero>>, kRoundedFirst, 2, "round",
+     kComputed, numbersAt(1, 2)},
+    {"TRUNCATE", followingType<round<Rounding::TowardZero>>, kRoundedFirst, 2, "truncate",
+     kComputed, numbersAt(1, 2)},
     {"TAN", ofDouble<::tan>, SQL_DOUBLE, 1, "tan", kComputed, numbersAt(1)},
     {"SIGN", sign, SQL_INTEGER, 1, "sign", kComputed, numbersAt(1)},
 };

@@ -256,17 +256,29 @@ Value size(Narrow, std::string_view text) {
   return Value::ofInteger(text.size() * perByte);
 }
 
+int64_t sizeReplaced(const ArgumentSizes& sizes) {
+  return sizes.each.size() == 3 ? sizes.each[0] * std::max<int64_t>(sizes.each[2], 1)
+                                : largestSize(sizes);
+}
+int64_t sizeRepeated(const ArgumentSizes& sizes) {
+  return std::max<int64_t>(largestSize(sizes), 1) *
+         std::clamp<int64_t>(sizes.last.value_or(1), 0, INT32_MAX);
+}
+constexpr ResultType kJoinedFirst{kTypeOfFirst, totalSize},
+    kReplacedFirst{kTypeOfFirst, sizeReplaced}, kRepeatedFirst{kTypeOfFirst, sizeRepeated},
+    kSpaces{SQL_VARCHAR, sizeRepeated};
+
 constexpr SqlScalarDesc kStringFunctions[] = {
     {"ASCII", ascii, SQL_INTEGER, 1, "ascii", kOfText},
     {"CHAR", character, SQL_VARCHAR, 1, "char", kOfText, numbersAt(1)},
-    {"CONCAT", inEitherForm<concat, 0, 1>, kTypeOfFirst, 2, "concat", kJoined},
+    {"CONCAT", inEitherForm<concat, 0, 1>, kJoinedFirst, 2, "concat", kJoined},
     {"LCASE", lower, SQL_VARCHAR, 1, "lcase", kOfText},
     {"LOWER", lower, SQL_VARCHAR, 1, "lcase", kOfText},
     {"LEFT", inEitherForm<left, 0>, kTypeOfFirst, 2, "left", kOfText, numbersAt(2)},
     {"LENGTH", inEitherForm<length, 0>, SQL_INTEGER, 1, "length", kOfText},
     {"LOCATE", inEitherForm<locate, 1>, SQL_INTEGER, 3, "locate", kOfText, numbersAt(3)},
     {"LTRIM", ofText<trimLeft>, SQL_VARCHAR, 1, "ltrim", kOfText},
-    {"REPEAT", inEitherForm<repeat, 0>, kTypeOfFirst, 2, "repeat", kRepeated, numbersAt(2)},
+    {"REPEAT", inEitherForm<repeat, 0>, kRepeatedFirst, 2, "repeat", kOfText, numbersAt(2)},
     {"RIGHT", inEitherForm<right, 0>, kTypeOfFirst, 2, "right", kOfText, numbersAt(2)},
     {"RTRIM", ofText<trimRight>, SQL_VARCHAR, 1, "rtrim", kOfText},
     {"UCASE", upper, SQL_VARCHAR, 1, "ucase", kOfText},
@@ -274,11 +286,11 @@ constexpr SqlScalarDesc kStringFunctions[] = {
     {"BIT_LENGTH", ofText<size<8>>, SQL_INTEGER, 1, "BIT_LENGTH", kOfText},
     {"CHAR_LENGTH", ofText<characterCount>, SQL_INTEGER, 1, "CHAR_LENGTH", kOfText},
     {"CHARACTER_LENGTH", ofText<characterCount>, SQL_INTEGER, 1, "CHAR_LENGTH", kOfText},
-    {"INSERT", inEitherForm<insert, 0>, kTypeOfFirst, 4, "INSERT", kInserted, numbersAt(2, 3)},
+    {"INSERT", inEitherForm<insert, 0>, kJoinedFirst, 4, "INSERT", kOfText, numbersAt(2, 3)},
     {"OCTET_LENGTH", ofText<size<1>>, SQL_INTEGER, 1, "OCTET_LENGTH", kOfText},
     {"POSITION", inEitherForm<position, 1>, SQL_INTEGER, 2, "POSITION", kOfText},
-    {"REPLACE", inEitherForm<replace, 0>, kTypeOfFirst, 3, "REPLACE", kReplaced},
-    {"SPACE", space, SQL_VARCHAR, -3, "SPACE", kRepeated, numbersAt(1), kPerRow},
+    {"REPLACE", inEitherForm<replace, 0>, kReplacedFirst, 3, "REPLACE", kOfText},
+    {"SPACE", space, kSpaces, -3, "SPACE", kOfText, numbersAt(1), kPerRow},
     {"SUBSTRING", inEitherForm<substring, 0>, kTypeOfFirst, 3, "SUBSTRING", kOfText,
      numbersAt(2, 3)},
     {"SUBSTR", inEitherForm<substring, 0>, kTypeOfFirst, 3, "SUBSTRING", kOfText, numbersAt(2, 3)},

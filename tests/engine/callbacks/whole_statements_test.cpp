@@ -168,7 +168,7 @@ TEST_F(WholeStatements, AResultColumnIsWideEnoughForEveryValue) {
               ElementsAre(INT32_MAX, INT32_MAX, 3000));
   EXPECT_THAT(sizesOf("SELECT IFNULL(NULL, s), IFNULL(NULL, m), IFNULL(NULL, l), IFNULL(l, s), "
                       "CASE s WHEN 'a' THEN s ELSE l END, CAST(m AS CHAR(2)) FROM t"),
-              ElementsAre(8000, 8000, 1000000, INT32_MAX, INT32_MAX, 2));
+              ElementsAre(8000, 8000, INT32_MAX, INT32_MAX, INT32_MAX, 2));
   const std::string text(9000, 'x');
   EXPECT_THAT(run("SELECT IFNULL(NULL, l) FROM t",
                   [&](DAM_HSTMT hstmt) {

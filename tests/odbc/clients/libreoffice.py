@@ -63,6 +63,9 @@ def work(db):
     # A sum has more digits than its column.
     expect(db.createStatement().executeQuery(
         "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d"), [1], [["19753086.24"]])
+    expect(db.createStatement().executeQuery(
+        "SELECT IFNULL(pay, 0), ROUND(CAST(pay AS DECIMAL(9,2)) * 1.19, 2), ROUND(pay, -1) FROM people WHERE id = 1"),
+           (1, 2, 3), [["1234567.89", "1469135.79", "1234570"]])
     expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
     # A parameter is declared with the size of its text, which is 0 for an empty one.
     db.createStatement().executeUpdate("CREATE TABLE prices (price NUMERIC(8,2), note VARCHAR(20))")

@@ -70,6 +70,13 @@ class Client(unittest.TestCase):
             self.assertEqual(self.rows("SELECT price FROM goods"), [(110,)])
         self.cursor.execute("DROP TABLE goods")
 
+    def test_money_keeps_its_places(self):
+        self.cursor.execute("CREATE TABLE goods (price DECIMAL(8, 2), code CHAR(4))")
+        self.cursor.execute("INSERT INTO goods VALUES (19.99, 'ab')")
+        row = self.rows("SELECT IFNULL(price, 0), ROUND(price * 1.19, 2), ROUND(price, -1), LEFT(code, 1) FROM goods")[0]
+        self.cursor.execute("DROP TABLE goods")
+        self.assertEqual([str(value) for value in row], ["19.99", "23.79", "20", "a"])
+
     def test_executemany(self):
         for fast in (False, True):
             for rows in (ROWS, ROWS[::-1]):

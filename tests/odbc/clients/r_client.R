@@ -16,6 +16,8 @@ same(sqlFetch(db, "people"), people)
 same(sqlQuery(db, "SELECT name FROM people WHERE name LIKE '%佐%'")$name, "Søren 佐藤")
 # A sum has more digits than its column.
 same(sqlQuery(db, "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d")[[1]], 19753086.24)
+same(sqlQuery(db, "SELECT IFNULL(pay, 0), ROUND(CAST(pay AS DECIMAL(9,2)) * 1.19, 2), ROUND(pay, -1) FROM people", as.is = TRUE)[1, ],
+     list("1234567.89", "1469135.79", "1234570"))
 same(sqlColumns(db, "people")$COLUMN_NAME, names(people))
 
 frame <- data.frame(id = 1:3, weight = c(1.5, NA, -2), region = c("Nörd", "West", NA))
