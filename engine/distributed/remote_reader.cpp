@@ -154,7 +154,10 @@ class GroupReader final : public RemoteReader, private RowSink {
   size_t blockSize() const {
     if (group_.readsOuterRow) return 1;
     const size_t configured = statement_.connection.properties.joinBlockSize;
-    return group_.sentKeys.empty() ? std::max(configured, kRowsInKeylessBlock) : configured;
+    const bool areSought = std::ranges::any_of(group_.sentKeys, [&](const auto& key) {
+      return !group_.target.isFoundInAnyCase(*key.cond);
+    });
+    return areSought ? configured : std::max(configured, kRowsInKeylessBlock);
   }
 
   bool gatherOuterRows() {

@@ -17,6 +17,12 @@ bool hasRareCharacter(std::string_view utf8) {
   return std::ranges::any_of(utf8, [](unsigned char byte) { return byte > kLastStartInLatin1; });
 }
 
+constexpr size_t kMostKeysInAnyCase = 1000;
+
+bool isAscii(const Value& text) {
+  return std::ranges::all_of(displayText(text), [](char c) { return c >= 0; });
+}
+
 // Databases cut long names, and not every character reaches them.
 bool isTakenEverywhere(std::u16string_view alias) {
   constexpr size_t kLongestAlias = 30;
@@ -64,7 +70,14 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
   formatWhereJoinConditions(group.members, opening);
   for (size_t i = 0; i < group.sentKeys.size(); ++i) {
     const SqlCond& cond = *group.sentKeys[i].cond;
-    if (target_.isFoundByDouble(cond) && std::ranges::any_of(block.keys[i], isRounded)) continue;
+    // No index helps with these, so for many keys the table is read. Of letters beyond ASCII some
+    // databases know no small ones.
+    const bool isReadWhole =
+        target_.isFoundInAnyCase(cond) &&
+        (block.keys[i].size() > kMostKeysInAnyCase || !std::ranges::all_of(block.keys[i], isAscii));
+    const bool isRoundedKey =
+        target_.isFoundByDouble(cond) && std::ranges::any_of(block.keys[i], isRounded);
+    if (isReadWhole || isRoundedKey) continue;
     put(std::exchange(opening, " AND "), "( ");
     formatInValues(cond, block.keys[i], true);
     put(" )");

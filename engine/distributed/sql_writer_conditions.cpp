@@ -7,6 +7,7 @@
 #include "engine/tree/spelling.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -256,6 +257,11 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values, b
   }
   if (values.empty()) return put(truth(cond.op & kOpNot));
   for (Value& value : values) value = forComparison(value, cond);
+  const bool inAnyCase = areKeys && target_.isFoundInAnyCase(cond);
+  for (Value& value : inAnyCase ? std::span(values) : std::span<Value>()) {
+    const std::string small = platform::toLower(displayText(value));
+    value = copyData(SQL_VARCHAR, small.data(), small.size(), memory_);
+  }
   const auto before = [](const Value& a, const Value& b) {
     if (a.isNull() || b.isNull()) return !b.isNull();
     const int order = compareValues(a, b);
@@ -267,13 +273,14 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values, b
   const bool isNegated = cond.op & kOpNot;
   const auto writeList = [&](std::span<const Value> list, bool isExact) {
     const bool asBytes = isComparedByBytes(list.front());
+    put(inAnyCase ? "LOWER(" : "");
     exactly(isExact, [&] {
       asBytes                         ? byBytes(*cond.left, cond)
       : areUuids                      ? written(*cond.left)
       : target_.isFoundByDouble(cond) ? formatColumn(*cond.left->column())
                                       : operand(*cond.left, cond);
     });
-    put(isNegated ? " NOT IN (" : " IN (");
+    put(inAnyCase ? ")" : "", isNegated ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
       put(i > 0 ? ", " : "");

@@ -126,7 +126,8 @@ bool TableGroup::addKey(const SqlCond* cond) {
     TRACE(TM_INFORMATION,
           "dam_format_cond() Join condition found on column:<%s> with translation enabled.",
           cond->left->column()->name);
-  if (target.isFoundByDouble(*cond) || target.isPushdownCondition(*cond))
+  if (target.isFoundByDouble(*cond) || target.isFoundInAnyCase(*cond) ||
+      target.isPushdownCondition(*cond))
     sentKeys.push_back(keys.back());
   return true;
 }

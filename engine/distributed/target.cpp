@@ -445,6 +445,14 @@ bool Target::isFoundByDouble(const SqlCond& cond) const {
          cond.left->resultType.code == SQL_BIGINT && isFloating(cond.right->resultType.code);
 }
 
+bool Target::isFoundInAnyCase(const SqlCond& cond) const {
+  const unsigned flags = comparisonFlags(statement().connection, cond);
+  const SqlColNode* const column = cond.left->column();
+  return cond.op == kOpEqual && isText(cond.compareType) && flags & kCompareIgnoresCase &&
+         !dialect().name.empty() && isPlainColumn(*cond.left) && isComparable(*column) &&
+         !isTranslated(column) && !(column->traits & kCompareIgnoresCase);
+}
+
 bool Target::mayDivideByZero(const SqlCond& cond) const {
   const auto mayFail = [&](SqlValExp* part) {
     return part && std::ranges::any_of(nodesOf<SqlValExp>(part), [&](SqlValExp* each) {

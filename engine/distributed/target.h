@@ -75,6 +75,8 @@ class Target {
   // Whether SQLite finds a BIGINT by a double, as the ids of a data file are. The engine must test
   // the rows, too, and from 2^53 on it finds more: to it several BIGINTs are the same double.
   bool isFoundByDouble(const SqlCond& cond) const;
+  // The same for a text that is sought by one whose case doesn't count.
+  bool isFoundInAnyCase(const SqlCond& cond) const;
   // Whether the condition would be an error for a row in which a column is 0.
   bool mayDivideByZero(const SqlCond& cond) const;
   bool canWrite(SqlLogicExp* exp);

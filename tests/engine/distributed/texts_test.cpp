@@ -238,6 +238,22 @@ TEST_F(Sent, ALongListOfValuesGoesInPartsToo) {
   }
 }
 
+// SQLite has no small letter for Ä.
+TEST_F(Sent, ATextIsSoughtInAnyCaseByAFewKeys) {
+  servers().execute("pg", {"CREATE EXTENSION citext", "CREATE TABLE u (k INTEGER, name CITEXT)",
+                           "INSERT INTO u VALUES (1, 'Anna'), (2, 'ANNA'), (3, 'Ärmel')"});
+  servers().execute(
+      "lite", {"CREATE TABLE c (name TEXT)", "INSERT INTO c VALUES ('aNNa'), ('ÄRMEL'), ('Bob')"});
+  connectWithDumps(servers().sections());
+  const std::string join = "SELECT COUNT(*) FROM u, c WHERE u.name = c.name";
+  Texts found;
+  EXPECT_THAT(textsDuring([&] { found = rows(join + " AND k < 3"); }).back(),
+              EndsWith(R"(WHERE ( LOWER("c"."name") IN ('anna') ))"));
+  EXPECT_THAT(found, ElementsAre("2"));
+  EXPECT_THAT(textsDuring([&] { found = rows(join); }).back(), EndsWith(R"(FROM "c")"));
+  EXPECT_THAT(found, ElementsAre("3"));
+}
+
 TEST_F(Sent, ATypeThatTheEngineLacksIsGroupedByItsDatabase) {
   const std::string known = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11";
   servers().execute(
