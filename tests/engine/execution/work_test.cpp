@@ -136,6 +136,25 @@ TEST(Work, KnowsThatAnOrderHasFewItems) {
   EXPECT_NE(platform::readFile(log).find("rows are joined in another"), std::string::npos);
 }
 
+TEST(Work, IsNotEstimatedLessForAnEqualityThatFollowsFromOthers) {
+  const platform::TemporaryFolder logs;
+  const std::string log = logs.write("trace", "");
+  const Database db = makeStoredTables({.traceFile = log, .traceOption = 2}, kFewRows);
+  std::vector<std::string> estimates;
+  for (const std::string further : {"", " AND a.digit = c.digit"}) {
+    const size_t traced = platform::readFile(log).size();
+    const support::Statement prepared(
+        *db,
+        "SELECT COUNT(*) FROM a, b, a c, b d WHERE a.digit = b.digit AND b.digit = c.digit "
+        "AND c.num < d.num" +
+            further);
+    const std::string trace = platform::readFile(log);
+    const size_t start = trace.find("Beside the result", traced);
+    estimates.push_back(trace.substr(start, trace.find('\n', start) - start));
+  }
+  EXPECT_EQ(estimates[0], estimates[1]);
+}
+
 TEST(Work, GrowsWithStoredTablesThatOutgrowMemory) {
   const platform::TemporaryFolder cache;
   checkGrowth(
