@@ -83,19 +83,21 @@ class Check {
   bool hasDifference(const Phrase& statement) {
     const Answer answer = answerTo(statement.write(false)), twin = answerTo(statement.write(true));
     isRefused_ = !answer.error.empty() && !twin.error.empty();
-    hasFailure_ = !answer.error.empty() || !twin.error.empty();
+    failure_ = answer.error + twin.error;
     return !isRefused_ && answer != twin && !answer.mayFailAlone() && !twin.mayFailAlone();
   }
 
   void report(Phrase& statement) {
-    const bool failed = hasFailure_;
-    shorten(statement, [&] { return hasDifference(statement) && hasFailure_ == failed; });
+    const auto stillDiffers = [&, failure = failure_] {
+      return hasDifference(statement) && failure_ == failure;
+    };
+    shorten(statement, stillDiffers);
     for (std::vector<Row>& rows : tables_) {
       for (size_t i = rows.size(); i-- > 0;) {
         const Row row = rows[i];
         rows.erase(rows.begin() + i);
         source_.fill(tables_);
-        if (!hasDifference(statement) || hasFailure_ != failed) rows.insert(rows.begin() + i, row);
+        if (!stillDiffers()) rows.insert(rows.begin() + i, row);
       }
     }
     source_.fill(tables_);
@@ -113,7 +115,9 @@ class Check {
   Source& source_;
   Tables tables_;
   std::string error_, refusal_;
-  bool isRefused_ = false, hasFailure_ = false;  // both, or either of the last two statements
+  // Whether both of the last two statements have failed, and the SQLSTATE of one that has.
+  bool isRefused_ = false;
+  std::string failure_;
   unsigned answered_ = 0, refused_ = 0, differences_ = 0;
 };
 

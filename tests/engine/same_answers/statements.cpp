@@ -92,6 +92,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "$time BETWEEN $time AND $time",
       "$link",
       "$a.code $sign $num",
+      "$a.rate $sign $num",
       "NOT ($cond)",
       "($cond OR $cond)",
       "$cond AND $cond",
@@ -122,8 +123,8 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT SUM($1.qty) FROM $table WHERE $where"}},
 
     {"num",
-     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.rate", "$a.paid", "$a.w", "$number",
-      "$number", "$sum"}},
+     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.paid", "$a.w", "$number", "$number",
+      "$sum"}},
     {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100"}},
     {"sum",
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
