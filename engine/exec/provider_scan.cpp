@@ -7,13 +7,6 @@
 namespace engine {
 namespace {
 
-bool readsOuterRow(SqlCond* cond, const SqlStmtNode& node) {
-  return std::ranges::any_of(
-      nodesOf<SqlColNode>(cond, Reach::kOwnStatement), [&](const SqlColNode* column) {
-        return column->isCorrelated() || column->tableNumber != node.tables.front()->number;
-      });
-}
-
 // FROM a, b WHERE b.x > a.x AND b.y = 1, scanned for b, is to its provider the statement
 //
 //   SELECT b.x FROM b WHERE b.y = 1
@@ -123,20 +116,6 @@ class ProviderScan final : public TableScan {
 };
 
 }  // namespace
-
-bool canReadForAllOuterRows(const SqlStmtNode& node) {
-  const ConnectionProperties& properties = node.hstmt->connection.properties;
-  if (!properties.blockJoins || !properties.allowBlockJoinOnNonEqual ||
-      properties.supportValueForResultAlias || isOnSystemTable(node)) {
-    return false;
-  }
-  for (SqlLogicExp* exp : {node.tables.front()->joinCondition, node.where, node.joinExp}) {
-    for (SqlCond* cond : nodesOf<SqlCond>(exp, Reach::kOwnStatement)) {
-      if (readsOuterRow(cond, node) && isColumnRestriction(node, nullptr, *cond)) return false;
-    }
-  }
-  return true;
-}
 
 std::unique_ptr<TableScan> openProviderScan(SqlStmtNode& node, const Operands& conditions,
                                             std::span<const ScanColumn> early,

@@ -8,10 +8,6 @@
 
 namespace engine {
 
-// Whether the provider of the table of `node` is content with that: it joins in blocks by any
-// condition, and could not look up a row by the values of an outer one.
-bool canReadForAllOuterRows(const SqlStmtNode& node);
-
 // A scan of the rows that meet `conditions`, which read no other table. As with openStoreScan, the
 // columns outlive it.
 std::unique_ptr<TableScan> openProviderScan(SqlStmtNode& node, const Operands& conditions,

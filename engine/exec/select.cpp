@@ -1,8 +1,8 @@
 #include "engine/exec/select.h"
 
 #include "engine/base/trace.h"
-#include "engine/exec/provider_scan.h"
 #include "engine/exec/query.h"
+#include "engine/plan/search_plan.h"
 #include "engine/provider/distribution.h"
 #include "engine/storage/store_access.h"
 #include "engine/tree/walk.h"
@@ -100,8 +100,9 @@ void Select::addLink(int place, NestedQueries& nested) {
   traceOwnTable(node, table, derived);
   const bool isStored =
       table && !(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection);
-  const bool readForAll = table && !derived && !isStored && (place > 0 || node_.isCorrelated()) &&
-                          canReadForAllOuterRows(node);
+  const bool readForAll =
+      table && !derived && !isStored && (place > 0 || node_.isCorrelated()) &&
+      (table->joinPurpose != SqlJoinPurpose::kValues || canReadForAllOuterRows(node));
   if (table && !derived && !readForAll) link.run = std::make_unique<ProviderRun>(node);
   link.direct = !link.run || isStored;
 

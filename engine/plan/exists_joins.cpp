@@ -1,13 +1,16 @@
 #include "engine/plan/exists_joins.h"
 
+#include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/plan/join_plan.h"
+#include "engine/plan/search_plan.h"
+#include "engine/storage/store_access.h"
 #include "engine/tree/chains.h"
 
 namespace engine {
 namespace {
 
-bool isStored(const SqlTableNode& table) { return table.flags & kTableBase && !table.query; }
+bool isPlainTable(const SqlTableNode& table) { return table.flags & kTableBase && !table.query; }
 
 // cust = c.id, which sets a column of the subquery's table equal to one of `query`.
 bool isLookup(const SqlCond* cond, const SqlStmtNode& query) {
@@ -24,13 +27,17 @@ bool isLookup(const SqlCond* cond, const SqlStmtNode& query) {
 bool onlyLooksUp(SqlStmtNode& subquery, const SqlStmtNode& query) {
   if (subquery.type != DAM_SELECT || subquery.tables.size() != 1 || subquery.nextUnion ||
       subquery.top != kNotSet || !subquery.groupBy.empty() || subquery.having ||
-      hasSetFunction(&subquery.selectList) || !isStored(*subquery.tables.front()))
+      hasSetFunction(&subquery.selectList) || !isPlainTable(*subquery.tables.front()) ||
+      !(takesDirectRoad(subquery.hstmt->connection) || canReadForAllOuterRows(subquery)))
     return false;
+  const auto isOfOthers = [&](const SqlColNode* column) {
+    return column->isCorrelated() && column->outerStmt != &query;
+  };
   bool hasLookup = false;
   for (SqlLogicExp* conjunct : conjunctsOf(subquery.where)) {
     if (isLookup(conjunct->cond, query)) {
       hasLookup = true;
-    } else if (std::ranges::any_of(nodesOf<SqlColNode>(conjunct), &SqlColNode::isCorrelated) ||
+    } else if (std::ranges::any_of(nodesOf<SqlColNode>(conjunct), isOfOthers) ||
                std::ranges::any_of(nodesOf<SqlStmtNode>(conjunct), &SqlStmtNode::isQuery) ||
                std::ranges::any_of(nodesOf<SqlCond>(conjunct),
                                    [](const SqlCond* cond) { return mayFail(*cond); })) {
@@ -68,7 +75,7 @@ SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
 void joinExistsQueries(XmTree& tree, SqlStmtNode& node) {
   if (node.type != DAM_SELECT || node.isCorrelated() || node.tables.empty() ||
       !std::ranges::all_of(node.tables,
-                           [](auto* table) { return table->query || isStored(*table); }))
+                           [](auto* table) { return table->query || isPlainTable(*table); }))
     return;
   Operands others;
   for (SqlLogicExp* conjunct : conjunctsOf(node.where)) {

@@ -178,7 +178,7 @@ void planStatement(DamStmt& statement) {
   // A view is stored as text, in which two comparisons would forget the type of their BETWEEN.
   if (root.type != DAM_CREATE_VIEW) {
     rewriteAllConditions(root, [&](SqlLogicExp* exp) { return splitNotBetween(tree, exp); });
-    if (takesDirectRoad(statement.connection)) {
+    if (!distribution) {
       for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) joinExistsQueries(tree, *node);
     }
     setParent(&root, nullptr);

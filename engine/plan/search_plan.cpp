@@ -175,6 +175,13 @@ bool isColumnOf(const SqlStmtNode& node, const SqlColNode& column) {
   return findTableByNumber(column.tableNumber, node.tables);
 }
 
+bool readsOuterRow(SqlCond* cond, const SqlStmtNode& node) {
+  return std::ranges::any_of(
+      nodesOf<SqlColNode>(cond, Reach::kOwnStatement), [&](const SqlColNode* column) {
+        return column->isCorrelated() || column->tableNumber != node.tables.front()->number;
+      });
+}
+
 }  // namespace
 
 SearchPlan planSearch(XmTree& tree, const SqlStmtNode& node) {
@@ -288,6 +295,20 @@ bool isJoinColumnIn(SqlNode* root, const SqlStmtNode& node) {
                              [&](const SqlColNode* column) {
                                return !column->isCorrelated() && !isColumnOf(node, *column);
                              });
+}
+
+bool canReadForAllOuterRows(const SqlStmtNode& node) {
+  const ConnectionProperties& properties = node.hstmt->connection.properties;
+  if (!properties.blockJoins || !properties.allowBlockJoinOnNonEqual ||
+      properties.supportValueForResultAlias || isOnSystemTable(node)) {
+    return false;
+  }
+  for (SqlLogicExp* exp : {node.tables.front()->joinCondition, node.where, node.joinExp}) {
+    for (SqlCond* cond : nodesOf<SqlCond>(exp, Reach::kOwnStatement)) {
+      if (readsOuterRow(cond, node) && isColumnRestriction(node, nullptr, *cond)) return false;
+    }
+  }
+  return true;
 }
 
 IndexedCondition getSearchConditionAndIndex(DamStmt& statement, XmTree& tree, SqlTableNode& table,

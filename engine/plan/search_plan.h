@@ -40,6 +40,10 @@ SqlCondList* getPartialConditionList(XmTree& tree, const SqlStmtNode& node,
 // Whether there is an outer column at or below `root`, subqueries aside.
 bool isJoinColumnIn(SqlNode* root, const SqlStmtNode& node);
 
+// Whether the engine may read the table of `node` once for all outer rows: its provider joins in
+// blocks by any condition, and could not look up a row by the values of an outer one.
+bool canReadForAllOuterRows(const SqlStmtNode& node);
+
 // For join ordering: the first condition by which `table` would be looked up under `exp`, and the
 // first column of its index. Both are null when it would be scanned.
 struct IndexedCondition {

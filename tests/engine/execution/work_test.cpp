@@ -164,6 +164,8 @@ TEST(Work, GrowsWithStoredTablesThatOutgrowMemory) {
           {"FROM a, b WHERE b.num BETWEEN a.num AND a.num + 1", "the outer rows are hashed"},
           {"FROM a, b WHERE b.digit / 5 = a.digit / 5 AND b.num BETWEEN a.num AND a.num + 1"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "both sides are sorted"},
+          {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num AND digit + a.digit > 9)",
+           "both sides are sorted"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num + 0)", "its rows are indexed"},
           {"FROM a WHERE num IN (SELECT num + 1 FROM b)"},
       },
