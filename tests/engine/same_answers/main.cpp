@@ -12,7 +12,7 @@ Tries N random statements (10,000) on each source. Whatever is answered in two w
 few words and on as few rows as show it. Its seed with --count 100 repeats it.
 
   store        the built-in store
-  disk         the same with hardly any memory
+  1KB          the same with so little memory. With 24KB one of two joined tables mostly fits
   files        data files
   pg+maria...  tables in PostgreSQL (pg), MariaDB (maria), SQLite (lite), or in two or three of them
 )";

@@ -45,17 +45,16 @@ class Store final : public Source {
   support::ScratchDatabase database_;
 };
 
-// So little memory that every table is sorted on disk.
 class StoreOnDisk final : public Source {
  public:
-  StoreOnDisk() : store_(options(cache_.path())) {}
+  explicit StoreOnDisk(int kilobytes) : store_(options(cache_.path(), kilobytes)) {}
 
   support::Connection& connection() override { return store_.connection(); }
 
  private:
-  static support::EngineOptions options(const std::string& cache) {
+  static support::EngineOptions options(const std::string& cache, int kilobytes) {
     support::EngineOptions options{.cacheFolder = cache};
-    options.config.cacheMemoryKilobytes = 1;
+    options.config.cacheMemoryKilobytes = kilobytes;
     options.config.cacheDataBlockKilobytes = 1;
     options.config.cacheBlockRows = 3;
     options.config.fetchBlockSize = 2;
@@ -166,7 +165,7 @@ void Source::fill(const Tables& tables) {
 
 std::unique_ptr<Source> openSource(const std::string& name) {
   if (name == "store") return std::make_unique<Store>(support::EngineOptions());
-  if (name == "disk") return std::make_unique<StoreOnDisk>();
+  if (name.ends_with("KB")) return std::make_unique<StoreOnDisk>(std::stoi(name));
   if (name == "files") return std::make_unique<DataFiles>();
   std::vector<std::string> databases;
   std::istringstream list(name);

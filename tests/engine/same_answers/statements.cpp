@@ -60,9 +60,10 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"where",
      {"$cond", "$link", "$filter", "$link AND $filter", "$link AND $filter", "$link AND $filter",
       "$link AND $link AND $filter", "$link AND $link", "$link AND $cond", "$cond AND $cond",
-      "$missing", "$link AND $missing"}},
-    {"missing",
-     {"[$0.k NOT IN (SELECT $1.qty|NOT EXISTS (SELECT *] FROM $table WHERE [|($1.qty = $0.k OR "
+      "$matches", "$link AND $matches", "$filter AND $matches"}},
+    {"matches",
+     {"EXISTS ($rows)", "NOT EXISTS ($rows)",
+      "[$0.k NOT IN (SELECT $1.qty|NOT EXISTS (SELECT *] FROM $table WHERE [|($1.qty = $0.k OR "
       "$1.qty IS NULL OR $0.k IS NULL) AND ]($where))"}},
     {"alone", {"$i.id >= 0", "$filter"}},
     {"link",
@@ -93,6 +94,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "$link",
       "$a.code $sign $num",
       "$a.rate $sign $num",
+      "$a.paid = $num",
       "NOT ($cond)",
       "($cond OR $cond)",
       "$cond AND $cond",
@@ -122,9 +124,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT AVG($1.price) FROM $table WHERE $where",
       "SELECT SUM($1.qty) FROM $table WHERE $where"}},
 
-    {"num",
-     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.paid", "$a.w", "$number", "$number",
-      "$sum"}},
+    {"num", {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.w", "$number", "$number", "$sum"}},
     {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100"}},
     {"sum",
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
@@ -257,7 +257,7 @@ bool shortenOnce(Phrase& phrase, const std::function<bool()>& fails) {
 Tables randomTables(Random& random) {
   Tables tables;
   for (std::vector<Row>& rows : tables) {
-    rows.resize(3 + below(below(3, random) ? 8 : 28, random));
+    rows.resize(3 + below(28, random));
     for (size_t i = 0; i < rows.size(); ++i) {
       for (const auto& [name, type, values] : kColumns) {
         rows[i].push_back(values.empty()          ? std::to_string(i)
