@@ -11,7 +11,8 @@
 
 namespace engine {
 
-// For a validated SELECT on the built-in store. Subqueries that do more stay as they are.
+// For a validated SELECT on tables that the engine reads itself. Subqueries that do more stay as
+// they are.
 void joinExistsQueries(XmTree& tree, SqlStmtNode& node);
 
 }  // namespace engine
