@@ -205,6 +205,7 @@ void OdbcSession::enterTimeZone() {
     const auto enter = [&] { rowsOf(toUtf16(formatted(dialect->enterTimeZone, name))); };
     if ((each.empty() || succeedsQuietly(enter)) && answerTo(query) == toUtf16(expected)) return;
   }
+  presentOffset_ = platform::presentUtcOffset();
   zoneFailure = formatted(
       "Database %ls: its times would be hours off, as it has no time zone %s "
       "like this machine's. %s",
@@ -291,6 +292,8 @@ SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
 
 bool OdbcSession::isLost() {
   if (dialect->isInProcess || openCalls > 0 || coarseMilliseconds() < nextLook_) return false;
+  // Since last night NOW() may be an hour off there.
+  if (!zoneFailure.empty() && presentOffset_ != platform::presentUtcOffset()) return true;
   const size_t known = currentErrors().size();
   const bool answers = succeeds([&] { rowsOf(u"SELECT 1"); });
   if (!answers && currentErrors().at(known).sqlState.starts_with("08")) return true;

@@ -86,6 +86,7 @@ struct OdbcSession : std::enable_shared_from_this<OdbcSession> {
 
   const DamConn* user_ = nullptr;
   int64_t nextLook_ = 0;
+  std::string presentOffset_;  // as platform::presentUtcOffset has it, with a `zoneFailure`
   const pid_t process_ = getpid();
   std::optional<SqliteFile> file_;
   std::optional<OdbcHandle> idleStatement_;  // for CancelWatch::cancelledInstead

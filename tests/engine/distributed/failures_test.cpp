@@ -338,11 +338,16 @@ TEST_F(Distributed, TimesAreThoseOfThisMachine) {
           EXPECT_THAT(errorOf(sql + t + (sql[0] == 'U' ? " SET at = NOW()" : " WHERE at < NOW()")),
                       AllOf(HasSubstr("mysql_tzinfo_to_sql"), HasSubstr("InitStmt=")))
               << sql;
-        EXPECT_EQ(connection->execute("INSERT INTO " + t + " (id, local) VALUES (2, NOW())"), 1);
-        EXPECT_THAT(rows("SELECT TIMESTAMPDIFF(SQL_TSI_MINUTE, local, NOW()) FROM " + t +
-                         " WHERE local = (SELECT MAX(local) FROM " + t + ")"),
-                    ElementsAre("0"));
-        EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 2"), 1);
+        // The second is behind, as the first is after a night in autumn.
+        for (const std::string& present : {changing, std::string("Australia/Adelaide")}) {
+          enter(present);
+          std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+          EXPECT_EQ(connection->execute("INSERT INTO " + t + " (id) VALUES (2)"), 1);
+          EXPECT_THAT(rows("SELECT TIMESTAMPDIFF(SQL_TSI_MINUTE, local, NOW()) FROM " + t +
+                           " WHERE id = 2"),
+                      ElementsAre("0"));
+          EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 2"), 1);
+        }
       }
       if (name == "maria" && zone != "Asia/Kolkata") continue;
       EXPECT_THAT(rows("SELECT at FROM " + t + " WHERE at = '2024-07-01 " + time + ":00'"),
