@@ -117,8 +117,8 @@ void addValue(RecordBuilder& record, const SqlColNode& column, const Value& valu
   // An empty field is read back as NULL.
   if (isText(type) && whole.length == 0 && !column.type.nullable)
     fail(Message::NullForNotNull, column.name);
-  if (isWideText(type)) return record.add(fittedText(whole.wideText(), column));
-  if (isNarrowText(type)) return record.add(fittedText(whole.text(), column));
+  if (isWideText(type)) return record.add(fittedText(whole.wideText(), column), column.name);
+  if (isNarrowText(type)) return record.add(fittedText(whole.text(), column), column.name);
   ShortText buffer;
   const std::string_view text =
       isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer);

@@ -33,15 +33,17 @@ bool RecordFields::isComplete() {
   return end_[-1] == '"';
 }
 
-void RecordBuilder::add(std::string_view value) {
+void RecordBuilder::add(std::string_view value, std::u16string_view column) {
   if (count_) line_ += ',';
   line_ += '"';
   const size_t start = line_.size();
   for (const char byte : value) {
     if (byte == '\n') {
       failWithText(Message::General,
-                   formatted("Data for Column:[%d] contains a line feed, which cannot be stored",
-                             count_ + 1));
+                   formatted("Data for Column:[%ls] contains a line feed, which cannot be stored. "
+                             "Write REPLACE(?, CHAR(10), ' ').",
+                             column.empty() ? platform::toUtf16(std::to_string(count_ + 1))
+                                            : std::u16string(column)));
     }
     if (byte == '"') line_ += byte;
     line_ += byte;
@@ -52,10 +54,10 @@ void RecordBuilder::add(std::string_view value) {
   ++count_;
 }
 
-void RecordBuilder::add(std::u16string_view value) {
+void RecordBuilder::add(std::u16string_view value, std::u16string_view column) {
   if (value.size() > kMaxWideUnits) failTooLong(count_, value.size(), kMaxWideUnits);
   char bytes[kMaxWideUnits * platform::kMaxUtf8BytesPerUnit];
-  add(std::string_view(bytes, platform::toUtf8(value, bytes).written));
+  add(std::string_view(bytes, platform::toUtf8(value, bytes).written), column);
 }
 
 void RecordBuilder::addRaw(std::string_view fields) {

@@ -146,8 +146,9 @@ class RecordBuilder {
     line_.assign(1, kLiveRecord);
     count_ = 0;
   }
-  void add(std::string_view value);
-  void add(std::u16string_view value);
+  // A line feed is refused, and then the column named, or else numbered.
+  void add(std::string_view value, std::u16string_view column = {});
+  void add(std::u16string_view value, std::u16string_view column = {});
   void add(int value) { add(std::to_string(value)); }
   // Takes over one field or several, with their quotes, from another line.
   void addRaw(std::string_view fields);

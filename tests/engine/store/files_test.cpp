@@ -189,7 +189,8 @@ TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
   db.execute("UPDATE t SET c = a, d = a, e = a");
   const std::string before = db.read("t.csv");
   const std::pair<std::string, const char*> refused[] = {
-      {"INSERT INTO t (k, a) VALUES (('n', 'fine'), ('n', 'two\nlines'))", "line feed"},
+      {"INSERT INTO t (k, a) VALUES (('n', 'fine'), ('n', 'two\nlines'))",
+       "Column:[a] contains a line feed, which cannot be stored. Write REPLACE(?, CHAR(10), ' ')."},
       {"INSERT INTO t (k, a) VALUES ('n', " + text(2049) + ")",
        "Column:[1] exceeds supported length of 2048"},
       {"INSERT INTO t (k, a) VALUES ('n', " + text(1025, '"') + ")",
