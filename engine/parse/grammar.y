@@ -37,7 +37,6 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
   const char16_t* text;
   int number;
   engine::NameParts names;
-  engine::UnionChain chain;
   engine::SqlStmtNode* stmt;
   engine::SqlTableNode* table;
   engine::SqlTableList* tables;
@@ -63,8 +62,7 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 %token <text> IDENTIFIER INTEGER_LITERAL DECIMAL_LITERAL STRING_LITERAL
 %token LONG_ESCAPE_OPEN DQUOTE_BLANK LBRACKET_BLANK LESS_EQUAL GREATER_EQUAL NOT_EQUAL JOINED INVALID
 
-/* Keywords: those that are names too, those that can name a column, and the fully reserved. The
- * lexer knows that the reserved ones begin with ALL. */
+/* Keywords: those that are names too, those that can name a column, and the fully reserved. */
 %token <text> ADD BIGINT BINARY BIT CASCADE CHAR CHECK CLOSE COMMIT CURRENT D DATE DAY DECIMAL DEFAULT
   DIVIDE DOUBLE ELSE END EXIT FALSE FETCH FLOAT HOUR IDENTIFIED INTEGER INTO IS KEY LONGVARBINARY
   LONGVARCHAR MINUTE MONTH NOWAIT NUMERIC OF OPEN PRECISION PRIVILEGE PRIVILEGES PROCEDURE QUERY
@@ -79,8 +77,8 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 %type <text> identifier nonreserved_word column_name reserved_word table_alias select_alias
 %type <text> function_name default_value password user_data referenced_column
 %type <names> one_part two_parts up_to_two_parts up_to_three_parts grantee
-%type <chain> query_expression
-%type <stmt> select_statement hinted_query query_specification select_head select_from subquery
+%type <stmt> select_statement query_expression united union_member hinted_query
+%type <stmt> query_specification select_head select_from subquery
 %type <stmt> value_table insert_statement insert_source value_rows update_statement
 %type <stmt> delete_statement call_statement procedure_call procedure_head ddl_statement
 %type <stmt> dcl_statement grant
@@ -92,7 +90,7 @@ static void yyerror(TreeBuilder& build, std::string_view message) {
 %type <exp> value_expression term factor primary_value sort_specification select_item literal
 %type <exp> unsigned_number signed_number character_literal datetime_literal interval_literal
 %type <exp> parameter_marker null set_function scalar_function function_call case_expression
-%type <exp> otherwise like_pattern escape_clause row_value call_argument value_set
+%type <exp> otherwise like_pattern escape_clause row_value truth_value call_argument value_set
 %type <exps> expression_list sort_list select_list group_by
 %type <whens> simple_whens searched_whens
 %type <when> simple_when searched_when
@@ -145,7 +143,7 @@ reserved_word
   : ALL | ALTER | AND | ANY | ASC | AVG | BETWEEN | BY | CALL | CASE | CAST | COLUMN | CONSTRAINT
   | COUNT | CREATE | DELETE | DESC | DISTINCT | DROP | ESCAPE | EXECUTE | EXISTS | EXTERNALLY
   | FOR | FOREIGN | FULL | GRANT | IN | INDEX | INNER | INSERT | INTERVAL | JOIN | LEFT | LIKE
-  | MAX | MIN | N | NESTED | NOT | NULL | ON | OR | OUTER | PERCENT | PRIMARY | PUBLIC | REVOKE
+  | MAX | MIN | NESTED | NOT | NULL | ON | OR | OUTER | PERCENT | PRIMARY | PUBLIC | REVOKE
   | RIGHT | SELECT | SET | SOME | SUM | UNIQUE | UNKNOWN | UPDATE | WHEN
   ;
 
@@ -162,8 +160,8 @@ as: %empty | AS ;
 /* ---- Queries */
 
 select_statement
-  : query_expression { $$ = $1.first; }
-  | query_expression ORDER BY sort_list { $$ = $1.first; $$->orderBy = *$4; }
+  : query_expression
+  | query_expression ORDER BY sort_list { $$ = $1; $$->orderBy = *$4; }
   ;
 sort_list
   : sort_specification { $$ = build.list<SqlValExpList>($1); }
@@ -173,10 +171,12 @@ sort_specification: value_expression sort_order { $$ = $1; $$->sortOrder = SqlSo
 sort_order: %empty { $$ = 0; } | ASC { $$ = 1; } | DESC { $$ = 2; } ;
 
 query_expression
-  : hinted_query { $$ = {$1, $1}; }
-  | query_expression UNION hinted_query { $$ = $1.joined($3, false); }
-  | query_expression UNION ALL hinted_query { $$ = $1.joined($4, true); }
+  : hinted_query
+  | united UNION union_member { $$ = unite($1, $3, false); }
+  | united UNION ALL union_member { $$ = unite($1, $4, true); }
   ;
+united: query_expression | subquery ;
+union_member: hinted_query | '(' hinted_query ')' { $$ = $2; } ;
 hinted_query
   : query_specification
   | query_specification HINT JOIN QUERY ORDER { $$ = $1; build.hintWrittenOrder(*$$); }
@@ -218,7 +218,7 @@ select_item
   | identifier '.' identifier '.' identifier '.' '*' { $$ = build.star({$1, $3, $5}); }
   ;
 select_alias: column_name | STRING_LITERAL ;
-subquery: '(' query_expression ')' { $$ = $2.first; } ;
+subquery: '(' query_expression ')' { $$ = $2; } ;
 
 /* ---- Table references */
 
@@ -462,7 +462,8 @@ row_values
   : row_value { $$ = build.addValue(nullptr, $1); }
   | row_values ',' row_value { $$ = build.addValue($1, $3); }
   ;
-row_value: call_argument | scalar_function ;
+row_value: call_argument | scalar_function | truth_value ;
+truth_value: TRUE { $$ = build.integer(false, u"1"); } | FALSE { $$ = build.integer(false, u"0"); } ;
 
 update_statement
   : UPDATE table_name table_alias semicolon SET set_clauses where
@@ -514,7 +515,7 @@ ddl_statement
   | DROP INDEX up_to_two_parts { $$ = dropIndex(build, $3, nullptr); }
   | DROP INDEX up_to_two_parts FROM table_name { $$ = dropIndex(build, $3, $5); }
   | CREATE VIEW table_name optional_column_list AS query_expression
-    { $$ = build.statement(DAM_CREATE_VIEW, $3); $$->insertColumns = *$4; $$->source = $6.first; }
+    { $$ = build.statement(DAM_CREATE_VIEW, $3); $$->insertColumns = *$4; $$->source = $6; }
   | DROP VIEW table_name { $$ = defineTable(build, DAM_DROP_VIEW, $3, newObjects(build)); }
   ;
 drop_behaviour: %empty { $$ = 0; } | CASCADE { $$ = 1; } | RESTRICT { $$ = 2; } ;
@@ -564,6 +565,7 @@ default_value
   | NULL { $$ = nullptr; }
   | IDENTIFIER { $$ = callText(build, $1); }
   | IDENTIFIER '(' ')' { $$ = callText(build, $1); }
+  | truth_value { $$ = writtenText(build, *$1); }
   | unsigned_number { $$ = writtenText(build, *$1); }
   | signed_number { $$ = writtenText(build, *$1); }
   | '{' identifier STRING_LITERAL '}' { $$ = $3; }

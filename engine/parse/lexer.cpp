@@ -212,7 +212,10 @@ int Lexer::word() {
     if (!continuesWord(peek() < 0x80 ? text_[next++] : platform::nextCharacter(text_, next))) break;
   }
   const std::u16string_view word = text_.substr(start, at_ - start);
-  return keep(lookUpKeyword(word), word);
+  const int token = lookUpKeyword(word);
+  // Only before a text is N more than a name.
+  const size_t next = std::min(text_.find_first_not_of(u' ', at_), text_.size() - 1);
+  return keep(token == TOKEN_N && text_[next] != '\'' ? +TOKEN_IDENTIFIER : token, word);
 }
 
 int Lexer::number() {

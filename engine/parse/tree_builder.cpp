@@ -27,6 +27,14 @@ std::string signedText(bool negative, const char16_t* digits) {
 
 }  // namespace
 
+SqlStmtNode* unite(SqlStmtNode* first, SqlStmtNode* member, bool all) {
+  SqlStmtNode* last = first;
+  while (last->nextUnion) last = last->nextUnion;
+  last->nextUnion = member;
+  last->unionAll = all;
+  return first;
+}
+
 const char16_t* checkedName(const char16_t* name) {
   if (std::u16string_view(name).size() > kMaxNameLength) fail(Message::IdentifierTooLong);
   return name;

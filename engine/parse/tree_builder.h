@@ -8,23 +8,13 @@
 
 namespace engine {
 
-// The values on the parser's stack are members of a union, so these three have no constructors.
+// The values on the parser's stack are members of a union, so these two have no constructors.
 
 // A dotted name; parts that were not written are null.
 struct NameParts {
   const char16_t* qualifier;
   const char16_t* owner;
   const char16_t* name;
-};
-
-struct UnionChain {
-  UnionChain joined(SqlStmtNode* member, bool all) const {
-    last->nextUnion = member;
-    last->unionAll = all;
-    return {first, member};
-  }
-  SqlStmtNode* first;
-  SqlStmtNode* last;
 };
 
 // Sizes that were not written are 0, a scale kNotSet.
@@ -35,6 +25,8 @@ struct DeclaredType {
   int scale;
 };
 
+// Makes `member` the last query of `first`'s UNION.
+SqlStmtNode* unite(SqlStmtNode* first, SqlStmtNode* member, bool all);
 // Fails for a name that is too long.
 const char16_t* checkedName(const char16_t* name);
 // The name that the left side of "name = expression" gives.

@@ -285,12 +285,20 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
   }
 }
 
+// A bare NULL is of the other query's type.
+void giveType(SqlValExp& item, SqlTypeInfo type) {
+  type.nullable = 1;
+  if (item.holds(SqlValType::kNull) && !item.unionType) item.resultType = type;
+}
+
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
 // the UNION, the two must be of one type, both texts, both integers, or both decimals.
 void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
     SqlValExp& beside = *member.selectList[item->selectPosition];
+    giveType(beside, item->describedType());
+    giveType(*item, beside.resultType);
     if (!item->unionType) takeTypeBeside(v, *item, beside.resultType);
     takeTypeBeside(v, beside, item->describedType());
     const SqlTypeInfo& a = item->describedType();
