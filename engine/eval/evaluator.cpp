@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "engine/base/advice.h"
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/call.h"
@@ -112,7 +113,8 @@ Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena
   auto isInterval = [](const Value& v) { return v.kind == ValueKind::Interval; };
   SqlInterval days;
   if (!isInterval(left) && !isInterval(right)) {
-    if (isDateTime(left.type) && isDateTime(right.type)) fail(Message::InvalidDateTimeExpression);
+    if (isDateTime(left.type) && isDateTime(right.type))
+      refuse(Message::InvalidDateTimeExpression, "DATE - DATE");
     Value& number = isDateTime(left.type) ? right : left;
     days = intervalOfDays(number, arena);
     number = Value::ofInterval(&days);

@@ -1,5 +1,6 @@
 #include "engine/exec/select.h"
 
+#include "engine/base/advice.h"
 #include "engine/base/trace.h"
 #include "engine/exec/query.h"
 #include "engine/plan/search_plan.h"
@@ -14,8 +15,9 @@ namespace {
 void refuseSetFunctionsAsOperands(SqlStmtNode& node) {
   for (SqlValExp* exp : nodesOf<SqlValExp>(&node, Reach::kOwnStatement)) {
     if (exp->value || exp->setFunctions || !hasSetFunction(exp)) continue;
-    failWithText(Message::ColumnNotGrouped,
-                 damdrv_getErrorString(Message::SetFunctionInExpression));
+    failWithText(
+        Message::ColumnNotGrouped,
+        advised(damdrv_getErrorString(Message::SetFunctionInExpression), "EXPRESSION SUM"));
   }
 }
 

@@ -1,10 +1,9 @@
 // The lexer reads each character once and looks at most two ahead.
 #include "engine/parse/lexer.h"
 
-#include "engine/base/errors.h"
+#include "engine/base/advice.h"
 #include "engine/base/masking.h"
 #include "engine/base/trace.h"
-#include "engine/parse/equivalents.h"
 #include "engine/parse/grammar.h"
 #include "platform/digits.h"
 #include "platform/sql_words.h"
@@ -45,82 +44,38 @@ bool continuesWord(char32_t c) {
 Lexer::Lexer(XmTree& tree, std::u16string_view text, char decimalPoint)
     : tree_(tree), text_(text.substr(0, text.find(u'\0'))), decimalPoint_(decimalPoint) {}
 
-// Whether the parser stumbles by this word of other databases, as in IF(a > 1, b, c). A successor
-// of 0 stands for the word itself: LIMIT may be taken for an alias, and then it's by the number.
-static bool isForeign(std::u16string_view word, int successor) {
-  struct Foreign {
-    std::u16string_view word;
-    int successor;
-  };
-  constexpr Foreign kForeign[] = {
-      {u"BOOLEAN", 0},  {u"DATE", TOKEN_STRING_LITERAL},
-      {u"DATETIME", 0}, {u"EXTRACT", '('},
-      {u"FILTER", '('}, {u"IF", '('},
-      {u"IIF", '('},    {u"INTERVAL", TOKEN_INTEGER_LITERAL},
-      {u"LIMIT", 0},    {u"LIMIT", TOKEN_INTEGER_LITERAL},
-      {u"LIMIT", '?'},  {u"NVARCHAR", 0},
-      {u"OVER", '('},   {u"TEXT", 0},
-  };
-  return std::ranges::any_of(kForeign, [&](const Foreign& each) {
-    return each.successor == successor && platform::equalsIgnoreCase(each.word, word);
-  });
-}
-
 int Lexer::sql_yylex(const char16_t*& value) {
   if (tracing(TM_INTERNAL_CALL)) traceCall();
-  const std::u16string_view before = lastText_;
-  const int token = scan(), previous = std::exchange(lastToken_, token);
-  // Python's other drivers write %s and %(name)s for a parameter.
-  if (token == '%') foreign_ = peek() == 's' || peek() == '(' ? u"%s" : u"%";
-  if (previous >= 0x80 && isForeign(before, token))
-    foreign_ = before;
-  else if (token == '(' && followsQuery_ && previous != TOKEN_AS)
-    foreign_ = u") t (";  // (SELECT ...) AS t (a, b)
-  const bool isName = token == TOKEN_IDENTIFIER || token == TOKEN_T || token == TOKEN_D;
-  followsQuery_ = (previous == ')' && (token == TOKEN_AS || isName)) ||
-                  (followsQuery_ && previous == TOKEN_AS && isName);
+  const int token = scan();
   value = lastText_.data();
-  hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;
   watchForPassword(token);
-  if (tokenCount_ != nameAt_ || token < TOKEN_ALL) return token;
-  name_ = lastText_;
-  return TOKEN_IDENTIFIER;
+  return token;
 }
 
-// A reserved word that was meant as a name is the last one read, or one of the two before it: the
-// one with which, taken as a name, the parser gets furthest.
-std::u16string Lexer::misusedWord() const {
-  ErrorList errors = std::exchange(currentErrors(), {});
-  std::u16string word;
-  int furthest = tokenCount_;
-  for (int at = std::max(1, tokenCount_ - 2); at <= tokenCount_; ++at) {
-    TreeBuilder trial(tree_, text_, {.decimalPoint = static_cast<char>(decimalPoint_)});
-    trial.lexer.nameAt_ = at;
-    int reached = INT_MAX;
-    try {
-      sql_yyparse(trial);
-    } catch (const Failure&) {
-      reached = trial.lexer.tokenCount_;
-    }
-    if (!trial.lexer.name_.empty() && reached > furthest) {
-      word = trial.lexer.name_;
-      furthest = reached;
-    }
+// Reads the statement again for the words around the one at which the parser has stumbled.
+std::string Lexer::advice() const {
+  Lexer again(tree_, text_, decimalPoint_);
+  std::vector<std::string> words{"^"};
+  size_t refused = 0;
+  for (size_t end = 0; again.scan() != TOKEN_YYEOF; end = again.at_) {
+    const std::string word =
+        platform::toUtf8(text_.substr(again.tokenStart_, again.at_ - again.tokenStart_));
+    // 2019_wave is read as a number and a word.
+    if (end == again.tokenStart_ && isDigit(words.back()[0]) && continuesWord(text_[end]))
+      words.back() += word;
+    else
+      words.push_back(word);
+    if (again.tokenStart_ == tokenStart_) refused = words.size() - 1;
   }
-  currentErrors() = std::move(errors);
-  return word;
+  words.push_back("$");
+  return adviceFor(words, refused ? refused : words.size() - 1);
 }
 
 // For the trace this is no error yet: a provider may still take the text as a native command.
 void Lexer::sql_yyerror(std::string_view message) const {
-  if (nameAt_) throw Failure{};
-  std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message, line_,
-                               lastIsSecret_ ? u"********" : lastText_);
-  if (const std::u16string word = inPassword_ ? u"" : misusedWord(); !word.empty())
-    text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", word);
-  const bool lastIsForeign = lastToken_ == TOKEN_IDENTIFIER && isForeign(lastText_, 0);
-  if (!inPassword_) text += adviceFor(platform::toUtf8(lastIsForeign ? lastText_ : foreign_));
-  if (hasBlankInQuotes_) text += " A name in quotes can't begin with a blank.";
+  const std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message,
+                                     line_, lastIsSecret_ ? u"********" : lastText_) +
+                           (inPassword_ ? "" : advice());
   TRACE(TM_INFORMATION, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::SyntaxErrorAtToken, 0, text);
   throw Failure{};
@@ -147,6 +102,7 @@ int Lexer::scan() {
   do {
     for (; platform::isSpace(peek()); ++at_) line_ += peek() == '\n';
   } while (skipComment());
+  tokenStart_ = at_;
   if (at_ == text_.size()) {
     TRACE(TM_INTERNAL_CALL, "sql_yylex() returning EOF");
     return TOKEN_YYEOF;

@@ -29,7 +29,7 @@ class Lexer {
   int number();
   int quoted(char16_t closing, int token);
   bool skipComment();
-  std::u16string misusedWord() const;
+  std::string advice() const;
   void traceCall() const;
   void watchForPassword(int token);
 
@@ -45,17 +45,10 @@ class Lexer {
   std::u16string_view text_;
   char16_t decimalPoint_;
   size_t at_ = 0;
+  size_t tokenStart_ = 0;
   int line_ = 1;
   std::u16string_view lastText_ = u"";  // of the last word, name, literal or comment
-  int lastToken_ = 0;
-  std::u16string_view foreign_;  // the last word or sign that only other databases understand so
-  bool followsQuery_ = false;    // behind a closing parenthesis, the last token is an alias
-  bool hasBlankInQuotes_ = false;
   int tokenCount_ = 0;
-  // In a trial, the number of the token that is a name even if it's reserved, and the word if it
-  // was.
-  int nameAt_ = 0;
-  std::u16string name_;
   bool mayHavePassword_ = false;  // the statement doesn't begin with SELECT
   bool inPassword_ = false;       // behind its IDENTIFIED
   bool lastIsSecret_ = false;

@@ -1,6 +1,7 @@
 // The rewrites of rewrites.h that need types, and so come after validation.
 #include <algorithm>
 
+#include "engine/base/advice.h"
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/plan/rewrites.h"
@@ -198,7 +199,7 @@ void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
   }
   setComparisonType(cond);
   const XoType type = cond.compareType;
-  if ((cond.op & kOpLike) && !isText(type)) fail(Message::LikeNeedsText);
+  if ((cond.op & kOpLike) && !isText(type)) refuse(Message::LikeNeedsText, "DATE LIKE");
   if (type == XO_TYPE_ANY || type == SQL_LONGVARBINARY) return;
   int scale = 0;
   for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {

@@ -1,5 +1,6 @@
 #include "engine/provider/capabilities.h"
 
+#include "engine/base/advice.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/binary_schema.h"
@@ -447,11 +448,16 @@ void verifyStatementSupport(DamStmt& statement) {
   if (row == std::end(kFunctionQuestions)) fail(Message::InvalidStatementType, query.type);
   const DamConn& connection = statement.connection;
   constexpr uint32_t kChanges = kSupportInsert | kSupportUpdate | kSupportDelete;
+  constexpr uint32_t kDefinitions =
+      kSupportCreateTable | kSupportAlterTable | kSupportDropTable | kSupportCreateIndex;
   const bool changesRows = row->bit & kChanges;
   if (!isProviderTableOperationSupported(statement, query, row->bit)) {
-    if (changesRows && !(connection.provider.functionSupport & kChanges))
-      failWithText(Message::NotSupported, "The tables of this data source can only be read.");
-    fail(Message::NotSupported);
+    if (row->bit & (kChanges | kDefinitions) && !(connection.provider.functionSupport & kChanges))
+      failWithText(
+          Message::NotSupported,
+          "The tables of this data source can only be read. Make new ones in a data source "
+          "of the built-in store.");
+    refuse(Message::NotSupported, query.type == DAM_ALTER_TABLE ? "ALTER TABLE" : "");
   }
 
   const bool catalogIsWritable =

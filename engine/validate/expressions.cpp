@@ -18,11 +18,13 @@ struct Refusal {
   Message recordedAs = Message::NoError;
   Message text = Message::NoError;
   const char* ownText = nullptr;
+  std::string_view advice = {};  // its row in the table
 
   template <class... Arguments>
   void raise(const Arguments&... arguments) const {
-    if (ownText) failWithText(recordedAs, formatted(ownText, arguments...));
-    if (recordedAs != Message::NoError) failUnder(recordedAs, text, arguments...);
+    if (recordedAs == Message::NoError) return;
+    const std::string pattern = ownText ? ownText : damdrv_getErrorString(text);
+    failWithText(recordedAs, advised(formatted(pattern, arguments...), advice));
   }
 };
 
@@ -36,28 +38,33 @@ struct Rules {
 };
 
 using enum Message;
-constexpr Refusal plain(Message message) { return {message, message}; }
-constexpr Refusal worded(const char* text) { return {FreeText, NoError, text}; }
+constexpr Refusal plain(Message message, std::string_view advice = {}) {
+  return {message, message, nullptr, advice};
+}
+constexpr Refusal worded(const char* text, std::string_view advice = {}) {
+  return {FreeText, NoError, text, advice};
+}
 constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invalid value type:%d."};
-constexpr Refusal noCase(const char* text) { return {General, NoError, text}; }
 
 constexpr Rules searchRules(uint16_t usage) {
-  return {.usage = usage,
-          .seesOuterColumns = true,
-          .lendsColumns = true,
-          .setFunction = {IntervalOutsideDateExpression, SetFunctionInCondition},
-          .unknownColumn = plain(ColumnNotFound),
-          .loneInterval = plain(IntervalOutsideDateExpression),
-          .intervalField = {IntervalOutsideDateExpression, IntervalFieldMissingToo}};
+  return {
+      .usage = usage,
+      .seesOuterColumns = true,
+      .lendsColumns = true,
+      .setFunction = {IntervalOutsideDateExpression, SetFunctionInCondition, nullptr, "WHERE SUM"},
+      .unknownColumn = plain(ColumnNotFound),
+      .loneInterval = plain(IntervalOutsideDateExpression),
+      .intervalField = {IntervalOutsideDateExpression, IntervalFieldMissingToo}};
 }
 
 // In the order of Place: select list, WHERE, ON, SET, GROUP BY, HAVING, ORDER BY, VALUES.
 constexpr Rules kRules[] = {
     {.lendsColumns = true,
-     .setFunctionAsOperand = plain(SetFunctionInExpression),
+     .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
      .unknownColumn = plain(ColumnNotFound),
      .marker = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
-     .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
+     .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList, nullptr,
+                  "SELECT SUBQUERY"},
      .loneInterval = {SetFunctionInExpression, IntervalOutsideDateExpression},
      .intervalField = {SetFunctionInExpression, IntervalFieldMissing}},
     searchRules(kUsedInCondition),
@@ -68,25 +75,30 @@ constexpr Rules kRules[] = {
      .unknownColumn = plain(InvalidColumn),
      .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
      .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
-     .interval = worded("Invalid syntax. Interval literals are not allowed in GROUP BY"),
-     .caseExpression = plain(CaseInGroupBy)},
+     .interval =
+         worded("Invalid syntax. Interval literals are not allowed in GROUP BY", "GROUP BY CASE"),
+     .caseExpression = plain(CaseInGroupBy, "GROUP BY CASE")},
     {.clause = "HAVING",
      .lendsColumns = true,
-     .setFunctionAsOperand = plain(SetFunctionInExpression),
+     .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
      .unknownColumn = plain(InvalidColumn),
      .interval = kInvalidValue,
-     .caseExpression = noCase("Unsupported syntax. CASE expression is not allowed in HAVING")},
-    {.setFunctionAsOperand = plain(NestedSetFunctionInOrderBy),
+     .caseExpression = {General, NoError,
+                        "Unsupported syntax. CASE expression is not allowed in HAVING",
+                        "HAVING CASE"}},
+    {.setFunctionAsOperand = plain(NestedSetFunctionInOrderBy, "ORDER BY SUM"),
      .unknownColumn = plain(ColumnNotFound),
      .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
      .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
-     .interval = worded("Invalid syntax. Interval literals are not allowed in ORDER BY"),
-     .caseExpression = plain(CaseInOrderBy)},
+     .interval =
+         worded("Invalid syntax. Interval literals are not allowed in ORDER BY", "ORDER BY CASE"),
+     .caseExpression = plain(CaseInOrderBy, "ORDER BY CASE")},
     {.setFunction = plain(SetFunctionInInsertList),
      .column = {SetFunctionInInsertList, ColumnInInsertList},
      .subquery = kInvalidValue,
      .interval = kInvalidValue,
-     .caseExpression = noCase("Unsupported syntax. CASE expression is not allowed in VALUES")},
+     .caseExpression = {General, NoError,
+                        "Unsupported syntax. CASE expression is not allowed in VALUES"}},
 };
 
 // What a marker is described with when nothing tells its type.
@@ -317,12 +329,16 @@ class ExpressionValidator {
       if (reference.arrayIndex != kNotSet && !isArray(reference.type.code)) {
         fail(ArrayReferenceOnColumn, reference.name);
       }
-    } else if (!replaceBySelectItem(exp, within) && !validateColumnAsScalarFunction(exp)) {
+    } else if (!replaceBySelectItem(exp, within) && !validateColumnAsScalarFunction(exp) &&
+               !replaceByTruthValue(exp)) {
       if (*rules_.clause && selectItemNamed(scope_.stmt, reference))
-        failWithText(InvalidColumn,
-                     formatted(damdrv_getErrorString(InvalidColumn) +
-                                   " Write its expression here, or name it in a query in FROM.",
-                               reference.name, rules_.clause));
+        refuse(InvalidColumn, formatted("%s ALIAS", rules_.clause), reference.name, rules_.clause);
+      // LibreOffice and others put all names in quotes.
+      const std::u16string quoted = u'"' + std::u16string(reference.name) + u'"';
+      if (v_.hstmt.text.find(quoted) != quoted.npos)
+        failWithText(ColumnNotFound, formatted(damdrv_getErrorString(ColumnNotFound) +
+                                                   " If it is a text, write '%ls'.",
+                                               reference.name, reference.name));
       rules_.unknownColumn.raise(reference.name, rules_.clause);
     }
   }
@@ -365,6 +381,15 @@ class ExpressionValidator {
     exp.value = nullptr;
     exp.call = makeScalarCall(v_.tree, name, {})->call;
     call(exp, Within::kClause);
+    return true;
+  }
+
+  // TRUE and FALSE are 1 and 0 where no column is called so.
+  bool replaceByTruthValue(SqlValExp& exp) const {
+    const SqlColNode& reference = *exp.column();
+    const bool isTrue = sameName(reference.name, u"TRUE");
+    if (reference.qualifier || !(isTrue || sameName(reference.name, u"FALSE"))) return false;
+    exp.value = makeValueExpression(v_.tree, Value::ofInteger(isTrue, SQL_INTEGER))->value;
     return true;
   }
 

@@ -72,7 +72,7 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
     if (exp->setFunctions & (kSetAvg | kSetSum) && !numeric) {
       refuseLooseText(*exp);
       std::string text = damdrv_getErrorString(Message::SetFunctionNeedsNumber);
-      if (isText(type)) text += ". " + adviceToCast(*exp);
+      if (isText(type) || type == SQL_BIT) text += ". " + adviceToCast(*exp);
       failWithText(recordedAs, text);
     }
   }

@@ -253,7 +253,7 @@ XoType typeOfConvert(SqlScalarCall& call) {
     call.scale = spec->scale;
     return spec->type;
   }
-  fail(Message::UnknownSystemType, name);
+  refuse(Message::UnknownSystemType, "CONVERT ( )", name);
 }
 
 // For a function that has the type of one of its arguments, counted from 1.

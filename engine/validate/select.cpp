@@ -54,8 +54,11 @@ void bindTables(Validation& v, Scope& scope) {
     validateTableHeader(v, scope, *table);
     if (!v.passThrough &&
         (table->joinType == SqlJoinType::kRight || table->joinType == SqlJoinType::kFull)) {
-      fail(Message::OuterJoinNotSupported,
-           table->joinType == SqlJoinType::kRight ? "RIGHT" : "FULL");
+      const char* const type = table->joinType == SqlJoinType::kRight ? "RIGHT" : "FULL";
+      // A table that is joined with a join in parentheses has moved behind that.
+      const bool isNested = table->writtenPosition < stmt.tables.front()->writtenPosition;
+      refuse(Message::OuterJoinNotSupported, isNested ? "LEFT JOIN (" : formatted("%s JOIN", type),
+             type);
     }
   }
   const int limit = v.connection.properties.maxTablesInSelect;
@@ -308,7 +311,10 @@ void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& me
                        (isDecimal(a.code) && isDecimal(b.code));
     const XoType code = typeOfEither(a.code, b.code);
     if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
-      fail(Message::UnionColumnType, item->selectPosition + 1);
+      const std::string common = !isNumber(a.code) || !isNumber(b.code) ? "VARCHAR"
+                                 : isDecimal(code)                      ? "NUMERIC(20,5)"
+                                                   : std::string(getSqlTypeName(code));
+      refuse(Message::UnionColumnType, "UNION OF " + common, item->selectPosition + 1);
     }
     traceUnionType(code, a, b);
     item->unionType = v.tree.make<SqlTypeInfo>(typeOfUnion(v.tree, code, a, b));

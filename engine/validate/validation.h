@@ -5,9 +5,9 @@
 #include <map>
 #include <vector>
 
+#include "engine/base/advice.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
-#include "engine/parse/equivalents.h"
 #include "engine/tree/factory.h"
 #include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
@@ -49,9 +49,9 @@ template <class... Arguments>
 template <class... Arguments>
 [[noreturn]] void refuseCall(const SqlScalarCall& call, Message text,
                              const Arguments&... arguments) {
-  failWithText(
-      Message::UnsupportedFunction,
-      formatted(damdrv_getErrorString(text), call.name, arguments...) + adviceFor(call.name));
+  failWithText(Message::UnsupportedFunction,
+               advised(formatted(damdrv_getErrorString(text), call.name, arguments...),
+                       formatted("%s ( )", call.name)));
 }
 
 // ---- statements.cpp
