@@ -210,7 +210,6 @@ class Author {
     std::swap(enclosing, scope_);
     Phrase table = choose("source");
     std::swap(enclosing, scope_);
-    if (nextAlias_ == 'n') ++nextAlias_;  // is reserved
     scope_.aliases.push_back(std::string(1, nextAlias_++));
     table.text += " " + scope_.aliases.back();
     return table;
