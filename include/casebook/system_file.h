@@ -7,9 +7,10 @@
 //     file.Close();
 //
 // Failures are thrown as an ErrorText of "casebook.err". A source and its iterators are used by one
-// thread at a time. While a source reads a file nobody can add cases to it, and while cases are
-// added nobody can open it: both give 1201. To save over a file disturbs no reader, unless the old
-// one has to stay (docs/data-files.md).
+// thread at a time. A file has readers while it is written: they see the old one, which Close
+// replaces. Of two sources that write it, the second to close gets 1209. Only a file that has to
+// stay, as on a network, gives 1201 to who would write it while it is read, or read it while it is
+// written.
 #pragma once
 
 #include <cstdint>

@@ -114,7 +114,7 @@ TEST_F(Appending, WhatAKillLeavesBehindGoesWithTheNextAppend) {
   EXPECT_THAT(listFolder(folder.path()), ElementsAre("survey.sav"));
 }
 
-TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
+TEST_F(Appending, WhoOpensTheFileMeanwhileDoesNotWriteIntoItsOldSelf) {
   for (const bool hasBackup : {false, true}) {
     writeNumbers({2}, {1});
     SteppedProcess saver([&] { writeNumbers({2}, {9}); });
@@ -123,9 +123,7 @@ TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
     const auto file = open();
     addOne(*file, 2);
     if (hasBackup) fs::create_hard_link(path, folder.pathOf("backup.sav"));
-    EXPECT_EQ(ERROR_OF(open()), 1201);
-    EXPECT_THAT([&] { open(); }, testing::Throws<ErrorText>(testing::Field(
-                                     &ErrorText::_text, testing::HasSubstr("has locked it"))));
+    EXPECT_THAT(numbersOf(*open()), ElementsAre(1));
     file->Close();
     EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
     while (saver.step()) continue;
@@ -139,17 +137,21 @@ TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
 }
 
 TEST_F(Appending, WhereverOneAppenderIsOvertakenByAnotherEverySuccessIsInTheFile) {
+  const auto isBeingReplaced = [this] {
+    return !platform::File::open(folder.path(), O_RDONLY).tryLock(platform::File::Lock::kShared);
+  };
   for (const Form form : kPlainForms) {
     bool isRunning = true;
+    const int stride = form.compression == 2 ? 1 : 10;  // the forms differ little here
     // Each round looks for the next halt at which the file can be had.
-    for (int steps = 0; isRunning; ++steps) {
+    for (int steps = 0; isRunning; steps += stride) {
       writeNumbers(form, {1});
       SteppedProcess slow([&] { addNumbers(*open(), {2}); });
       while (!slow.holds(path)) ASSERT_TRUE(slow.step());
       for (int step = 0; step < steps; ++step) isRunning = slow.step();
       for (; ERROR_OF(addNumbers(*open(), {3})) != 0; ++steps) {
         ASSERT_TRUE(isRunning);
-        isRunning = slow.step();
+        while ((isRunning = slow.step()) && isBeingReplaced()) ++steps;  // nor can it be had here
       }
       std::vector<double> expected = {1, 3};
       while (slow.step()) continue;
@@ -515,7 +517,7 @@ TEST_F(Appending, AFileThatHasTakenThePlaceMeanwhileIsSpared) {
   const auto file = open();
   addOne(*file, 2);
   platform::replaceFile(path, "another file");
-  EXPECT_EQ(ERROR_OF(file->Close()), 1202);
+  EXPECT_EQ(ERROR_OF(file->Close()), 1209);
   EXPECT_EQ(readFile(path), "another file");
   EXPECT_THAT(listFolder(folder.path()), ElementsAre("survey.sav"));
 }

@@ -79,30 +79,35 @@ void OpenFile::create() {
   // file. One that can't be read opens only for appending.
   wasThere_ = allows(ExtNameStr::AccessExists);
   const bool isNew = !password.Empty() || !wasThere_;
-  if (isNew) {
-    openBy(name, "w+b");
-  } else {
-    openBy(name, allows(ExtNameStr::AccessRead) ? "r+b" : "ab", ExtNameStr::ShareReading);
+  openBy(name, isNew ? "w+b" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
+  if (!isNew) {
     const DORV_File& file = fileOf(*stream_);
-    if (file.Size() > 0 || file.IsAppending()) copy_.emplace(*stream_);
-    // On a network, its readers would lose even a file that is only replaced.
-    if (!copy_ || !copy_->isFaithful() || platform::isOnNetwork(file.Descriptor()))
-      keepReadersOut();
+    file.Size() > 0 || file.IsAppending() ? makeCopy() : keepReadersOut();
   }
   isUnfinished_ = true;
   if (copy_) expectWritten(turnToCopy());
 }
 
-void OpenFile::keepReadersOut() {
-  if (platform::changeFileLock(fileOf(*stream_).Descriptor(), LOCK_EX | LOCK_NB)) return;
-  errno = EACCES;
-  refuseToOpen(name, "a", false, name);
+void OpenFile::makeCopy() {
+  copy_.emplace(*stream_);
+  if (!copy_->isSafeAmongOthers()) keepReadersOut();
 }
 
-void OpenFile::openBy(const ExtNameStr& path, const char* mode, int share) {
+void OpenFile::keepReadersOut() {
+  if (!platform::changeFileLock(fileOf(*stream_).Descriptor(), LOCK_EX | LOCK_NB)) {
+    errno = EACCES;
+    refuseToOpen(name, "a", false, name);
+  }
+  // In between it had no lock.
+  if (isOther(platform::FileStatus::of(absolutePath_).version()))
+    refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
+}
+
+void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   drop();
   if (password.Empty()) {
     auto stream = std::make_unique<DORV_FileStream>();
+    const int share = *mode == 'w' ? ExtNameStr::ShareDenyWrite : ExtNameStr::ShareReading;
     if (stream->Open(path, ExtNameStr(), mode, share)) stream_ = std::move(stream);
   } else {
     openEnciphered(path, mode);
@@ -124,10 +129,11 @@ void OpenFile::openAgain(const char* mode) {
 
 void OpenFile::continueInCopy(bool insist) {
   if (enciphered_) return;  // it has its working copy
-  copy_.emplace(*stream_);
+  makeCopy();
   if (copy_->copyContent() && turnToCopy()) return;
   expectWritten(!insist);
   copy_.reset();
+  keepReadersOut();
 }
 
 bool OpenFile::turnToCopy() {
@@ -143,8 +149,11 @@ void OpenFile::close() {
   if (original_ && !isUnfinished_ &&
       isOther(platform::FileStatus::of(fileOf(*original_).Descriptor()).version()))
     refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
-  expectWritten(stream_->Close() &&
-                (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_)));
+  const bool isWritten =
+      stream_->Close() &&
+      (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_));
+  if (!isWritten && errno == ESTALE) refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
+  expectWritten(isWritten);
   identity_ = identity();
   isUnfinished_ = false;
   drop();

@@ -1,6 +1,7 @@
-// A source's hold on its file, plain or enciphered. Reading takes a shared lock and writing an
-// exclusive one, so the file is opened anew for each. Another program may replace or change it in
-// between; what is known of its dictionary would then be wrong, so that is noticed and refused.
+// A source's hold on its file, plain or enciphered. It is opened anew for reading and for writing.
+// Another program may replace or change it in between; what is known of its dictionary would then
+// be wrong, so that is noticed and refused. Both take a shared lock, as what is written goes into
+// another file. Only who overwrites the old one takes an exclusive lock.
 #pragma once
 
 #include <memory>
@@ -22,8 +23,7 @@ class OpenFile {
 
   // Lets go of the file and opens it in an fopen mode. Raises 1201 or 1213.
   void open(const char* mode);
-  // Opens a file for a new content. An old one stays until `close` replaces it, and has readers
-  // until then, unless its content is to be overwritten.
+  // Opens a file for a new content. An old one stays until `close` replaces it.
   void create();
   // The same for the file that was open last. Raises 1209 if it has changed since.
   void openAgain(const char* mode);
@@ -41,7 +41,7 @@ class OpenFile {
   bool isNew() const { return isUnfinished_; }
   // Whether a failure of the writing would leave nothing half changed.
   bool isSafeToRewrite() const { return isUnfinished_ || enciphered_ || copy_; }
-  // Ends the writing, or fails with 1202.
+  // Ends the writing, or fails with 1202, or with 1209 if another has replaced the file meanwhile.
   void close();
   // Lets go, and leaves what was there before `create` or `open`: of a new file, nothing.
   void abandon();
@@ -53,8 +53,9 @@ class OpenFile {
  private:
   // The result is to be kept until the file is open (platform/file_system.h).
   platform::File findPath();
-  void openBy(const ExtNameStr& path, const char* mode, int share = DORV_File::kDenyWrite);
-  // Raises 1201 if there are any.
+  void openBy(const ExtNameStr& path, const char* mode);
+  // An empty one. Both raise 1201 if the old file is to be overwritten and has readers.
+  void makeCopy();
   void keepReadersOut();
   void openEnciphered(const ExtNameStr& path, const char* mode);
   bool turnToCopy();

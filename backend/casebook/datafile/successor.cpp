@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 
 #include "backend/hostlayer/making_names.h"
 #include "platform/file_status.h"
+#include "platform/file_system.h"
 #include "platform/paths.h"
 #include "stashroom/temporary_folders.h"
 
@@ -48,7 +50,12 @@ Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()
     failure_ = errno;
     return false;
   };
-  if (createIn("")) return;
+  if (createIn("")) {
+    const std::string path = platform::canonicalPath(old.GetNameStr().GetU8());
+    if (!platform::isOnNetwork(old_))
+      folder_ = platform::openToSync(std::string(platform::folderOf(path)));
+    return;
+  }
   const DorvUserStashrooms& others = DorvUserStashrooms::Instance();
   for (int index = 0; index < others.Size(); ++index) {
     temporaryFolder_ = others[index];
@@ -61,6 +68,12 @@ bool Successor::exists() const {
   return file_.has_value();
 }
 
+bool Successor::isSafeAmongOthers() const {
+  const bool isNameless =
+      file_ && platform::FileStatus::of(file_->file().descriptor()).st_nlink == 0;
+  return isFaithful() && isNameless && folder_;
+}
+
 bool Successor::copyContent() const {
   return exists() && succeeds([this] {
            platform::copyBytes(old_, file_->file().descriptor(), 0,
@@ -69,11 +82,19 @@ bool Successor::copyContent() const {
 }
 
 bool Successor::open(DORV_FileStream& stream) const {
-  return exists() && stream.Open(hostlayer::utf8Name(file_->path()), "r+b");
+  return exists() && stream.Open(hostlayer::utf8Name(file_->path()), ExtNameStr(), "r+b",
+                                 ExtNameStr::ShareReading);
 }
 
 bool Successor::takeOver() {
-  return exists() && succeeds([this] { isFaithful() ? file_->takeOver() : file_->overwrite(); });
+  static constexpr std::chrono::seconds kPatience(10);
+  return exists() && succeeds([this] {
+           if (!isFaithful()) return file_->overwrite();
+           file_->file().sync();  // which takes longest, and needs no lock
+           if (folder_ && !folder_.tryLock(platform::File::Lock::kExclusive, kPatience))
+             throw std::system_error(EWOULDBLOCK, std::generic_category());
+           file_->takeOver();
+         });
 }
 
 }  // namespace casebook

@@ -736,41 +736,30 @@ TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
   });
 }
 
-TEST_F(DataSource, AFileIsSavedWhileQueriesReadIt) {
-  constexpr int kCases = 200'000;
-  writeNumbers("t.sav", std::vector<double>(kCases, 1));
-  Session session(connectString());
-  Statement query(session);
-  ASSERT_EQ(query.run("SELECT x FROM t"), "ok");
-  ASSERT_EQ(query.fetch(), "ok");
-  const auto file = newFile(pathOf("t.sav"), {});
-  addVariable(*file, "x");
-  const OBS cell{2};
-  file->AddRow(&cell);
-  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "200000,1");
-  file->Close();
-  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "1,2");
-  int rows = 1;
-  while (query.fetch() == "ok") ++rows;
-  EXPECT_EQ(rows, kCases);
-}
-
-TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {
+TEST_F(DataSource, QueriesGoOnWhileAFileIsExtendedAndSavedAnew) {
+  const std::string query = "SELECT COUNT(*), MAX(x) FROM t";
   writeNumbers("t.sav", std::vector<double>(200'000, 1));
   Session session(connectString());
-  SystemFileDataSource file(pathOf("t.sav"), "", false);
-  const OBS cell{2};
-  Statement query(session);
-  ASSERT_EQ(query.run("SELECT x FROM t"), "ok");
-  ASSERT_EQ(query.fetch(), "ok");
-  const QuietErrors quiet;
-  EXPECT_THROW(file.AddRow(&cell), ErrorText);
-  query.close();
+  Statement cursor(session);
+  ASSERT_EQ(cursor.run("SELECT x FROM t"), "ok");
+  ASSERT_EQ(cursor.fetch(), "ok");
 
-  file.AddRow(&cell);
-  EXPECT_THAT(session.failure("SELECT COUNT(*) FROM t"), HasSubstr("cannot be opened"));
-  file.Close();
-  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "200001,2");
+  SystemFileDataSource extended(pathOf("t.sav"), "", false);
+  const OBS cell{2};
+  extended.AddRow(&cell);
+  EXPECT_EQ(session.rows(query), "200000,1");
+  extended.Close();
+  EXPECT_EQ(session.rows(query), "200001,2");
+
+  const auto saved = newFile(pathOf("t.sav"), {});
+  addVariable(*saved, "x");
+  saved->AddRow(&cell);
+  EXPECT_EQ(session.rows(query), "200001,2");
+  saved->Close();
+  EXPECT_EQ(session.rows(query), "1,2");
+  int rows = 1;
+  while (cursor.fetch() == "ok") ++rows;
+  EXPECT_EQ(rows, 200'000);
 }
 
 TEST_F(DataSource, AChangeShowsAtOnceInAFolderThatHasLongBeenTheSame) {
