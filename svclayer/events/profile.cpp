@@ -13,6 +13,13 @@ bool lists(const BRADM_Entity& profile, const std::string& service) {
   return false;
 }
 
+// As "sql (last)" of the monitor does.
+bool showsStatement(const ProfileAction& action) {
+  return action.kind == ActionKind::SetAttribute && action.parameters.size() > 1 &&
+         action.parameters[1].isVariable &&
+         action.parameters[1].integer == kBREM_EVATTRIB_STATEMENT;
+}
+
 }  // namespace
 
 Profile::Profile(const BREMDM_Handle& model, const std::string& service, Destination destination,
@@ -57,6 +64,13 @@ void Profile::add(const AttributeList& attributes) {
   isEmpty_ = false;
   hasTreeActions_ |= std::ranges::any_of(entry.actions, isTreeAction);
   sendsToAgent_ |= std::ranges::count(entry.actions, ActionKind::SendToAgent, &ProfileAction::kind);
+  // Profiles show a statement's text once it has run. An administrator needs it before.
+  if (event == kBREV_STATEMENT_EXECUTED) {
+    Entry before{entry.filter};
+    std::ranges::copy_if(entry.actions, std::back_inserter(before.actions), showsStatement);
+    if (!before.actions.empty())
+      entries_[kBREV_STATEMENT_PREPARED + 1].push_back(std::move(before));
+  }
   entries_[event + 1].push_back(std::move(entry));  // kBREV_ANY_EVENT is -1
 }
 

@@ -20,8 +20,6 @@ void BREMSTMT::raise(BREV_EventId id) {
 BREMSTMT::BREMSTMT(BREMLOGON& logon, uint16_t number)
     : logon(logon), database(BREMDB_Open(logon)), number_(number) {
   raise(kBREV_STATEMENT_OPENED);
-  // The same request may run it for long, and an administrator looks for just such a session.
-  logon.connection.events.flush();
 }
 
 BREMSTMT::~BREMSTMT() {
@@ -36,15 +34,13 @@ void BREMSTMT::resetRows(Rows newState) {
   if (hasOpenResult_) raise(kBREV_CURSOR_OPENED);
 }
 
-void BREMSTMT::noteText(std::u16string_view sql) {
-  const SessionEvents& events = logon.connection.events;
+void BREMSTMT::announce(std::u16string_view sql) {
+  SessionEvents& events = logon.connection.events;
   if (events.wants(kBREV_STATEMENT_PREPARED) || events.wants(kBREV_STATEMENT_EXECUTED))
     text_ = eventText(platform::toUtf8(sql));
-}
-
-void BREMSTMT::notePrepared() {
   raise(kBREV_STATEMENT_PREPARED,
         [&](AttributeList& list) { list.add(kBREM_EVATTRIB_STATEMENT, text_); });
+  events.flush();
 }
 
 void BREMSTMT::noteExecuted(int32_t rowCount) {

@@ -31,9 +31,9 @@ struct BREMSTMT {
   // Drops what is left of the current result.
   void resetRows(Rows newState);
 
-  // These raise the statement's events.
-  void noteText(std::u16string_view sql);
-  void notePrepared();
+  // These raise the statement's events. The first comes before any work on the text, and is sent at
+  // once: that work may take long, and then an administrator looks for just this statement.
+  void announce(std::u16string_view sql);
   void noteExecuted(int32_t rowCount);
   void noteFetched(int32_t rowCount);
 

@@ -159,9 +159,8 @@ void associate(CVPREQUEST& request) {
   BREMSTMT& statement = request.readStatement();
   const std::u16string sql = request.in.text();
   statement.resetRows(Rows::kNoResult);
-  statement.noteText(sql);
+  statement.announce(sql);
   BREMDB_Associate(statement, sql);
-  statement.notePrepared();
 }
 
 void getDescribe(CVPREQUEST& request) {
@@ -241,8 +240,10 @@ void execDirect(CVPREQUEST& request) {
   BREMSTMT& statement = request.readStatement();
   const std::u16string sql = request.in.text();
   request.in.skipText();  // a cursor name
-  statement.noteText(sql);
-  serveExecution(request, statement, [&] { return BREMDB_ExecDirect(statement, sql); });
+  serveExecution(request, statement, [&] {
+    statement.announce(sql);
+    return BREMDB_ExecDirect(statement, sql);
+  });
 }
 
 void execArray(CVPREQUEST& request) {

@@ -3,6 +3,7 @@
 // arguments comes from, and what shape the rows are to have.
 #include <algorithm>
 
+#include "platform/text.h"
 #include "svclayer/service/bridge/catalog_rows.h"
 #include "svclayer/service/bridge/database_statement.h"
 
@@ -413,6 +414,7 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   database.beginResult();
   statement.outputAvailable = false;
   const ServedRequest& request = servedRequest(requestId);
+  statement.announce(platform::toUtf16(request.name));
   TraceScope scope(statement.logon.trace, request.name);
   TraceScope verbScope(statement.logon.trace, traceNamesOf(request).verb);
 

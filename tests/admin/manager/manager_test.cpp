@@ -574,8 +574,8 @@ TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
     makeTable(application);
     EXPECT_EQ(application.wait(), 0);
   }
-  EXPECT_THAT(tracedOf(1), ElementsAreArray({13, 23, 26, 27, 28, 24, 15, 17, 16, 15,
-                                             17, 16, 15, 17, 16, 15, 17, 16, 25, 14}));
+  EXPECT_THAT(tracedOf(1), ElementsAreArray({13, 23, 26, 27, 28, 24, 15, 18, 17, 16, 15, 18,
+                                             17, 16, 15, 18, 17, 16, 15, 18, 17, 16, 25, 14}));
 
   ServiceProcess agent = site.start("Agent"), local = site.start("Local");
   Program application = site.application();
