@@ -20,6 +20,11 @@ std::string traceFileOf(const Settings& service, const std::string& name) {
   return folder.empty() ? folder : BREMTRACE_BuildFileName(folder, name, 0, "");
 }
 
+std::string faultFileOf(const Settings& service, const std::string& name) {
+  const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+  return folder.empty() ? folder : logOfAccount(folder, name);
+}
+
 }  // namespace
 
 const Settings* ServiceSettings::findDataSource(const std::string& name) const {
@@ -62,7 +67,8 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
       settings_(std::make_shared<ServiceSettings>(
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
       trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(!overrides_),
-             settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) {
+             settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)),
+      watchFaults_(faultFileOf(settings_->service, name), "", 0) {
   try {
     start();
   } catch (const ServiceError& error) {
@@ -121,7 +127,8 @@ std::shared_ptr<EventRouter> BREMSRVC::router() {
     router_ = std::make_shared<EventRouter>(
         *current->file, *findService(*current->file, name_), [this](const std::string& fault) {
           // At the level that is on by default: nobody else learns of it.
-          SERVICE_TRACE(trace_, kTraceFatal, "Service %s: %s", name_.c_str(), fault.c_str());
+          if (trace_.wants(kTraceFatal))
+            watchFaults_.writeOnceADay("Service " + name_ + ": " + fault);
         });
     routerSettings_ = current;
     routerProcess_ = getpid();

@@ -9,6 +9,7 @@
 #include <ctime>
 #include <utility>
 
+#include "platform/accounts.h"
 #include "platform/digits.h"
 #include "platform/paths.h"
 #include "platform/system_log.h"
@@ -21,6 +22,7 @@ namespace {
 constexpr size_t kMaxLineLength = 8192;
 constexpr size_t kMaxNameLength = 64;
 constexpr size_t kBytesPerLine = 16;
+constexpr size_t kDateLength = 10;
 constexpr unsigned kOwnerOnly = 0600;  // a trace holds statements and data
 
 // The time and the thread.
@@ -44,6 +46,15 @@ int priorityOf(TraceLevel level) {
   }
 }
 
+// A name with what doesn't belong in that of a file blanked out.
+std::string fileNamePart(std::string_view name) {
+  std::string part(name.substr(0, kMaxNameLength));
+  for (char& each : part)
+    if (each < ' ' || each > '~' || std::string_view("/\\*.").find(each) != std::string_view::npos)
+      each = ' ';
+  return part;
+}
+
 }  // namespace
 
 void BREMTRACE::write(TraceLevel level, const char* format, ...) {
@@ -55,6 +66,14 @@ void BREMTRACE::write(TraceLevel level, const char* format, ...) {
   const std::string text = platform::escapeControls(line);
   writeLine(level, text);
   if (level == kTraceDebug && onDebugLine_) onDebugLine_(text);
+}
+
+void BREMTRACE::writeOnceADay(const std::string& line) {
+  const std::string text = platform::escapeControls(line);
+  platform::File file = platform::tryOpenTrusted(path_);
+  const std::string known = file ? file.readRest() : "";
+  const size_t today = known.find(lineHead().substr(0, kDateLength));
+  if (today == known.npos || known.find(text, today) == known.npos) writeLine(kTraceFatal, text);
 }
 
 void BREMTRACE::dump(std::string_view bytes) {
@@ -99,15 +118,16 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
 
 std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,
                                     std::string_view suffix) {
-  std::string file(name.substr(0, kMaxNameLength));
-  for (char& each : file)
-    if (each < ' ' || each > '~' || std::string_view("/\\*.").find(each) != std::string_view::npos)
-      each = ' ';
   char numbers[32];
   snprintf(numbers, sizeof numbers, number ? "_%d_%07u" : "_%d", getpid(), number);
-  file += numbers;
+  std::string file = fileNamePart(name) + numbers;
   if (!suffix.empty()) file.append("-").append(suffix);
   return platform::joinPath(folder, file + ".log");
+}
+
+std::string logOfAccount(std::string_view folder, std::string_view name) {
+  return platform::joinPath(
+      folder, fileNamePart(name) + '_' + fileNamePart(platform::accountName(geteuid())) + ".log");
 }
 
 }  // namespace svclayer

@@ -45,6 +45,8 @@ class BREMTRACE {
   // Use SERVICE_TRACE, which tests the mask before it works out the arguments. Control characters
   // are escaped, so that no client can forge a line.
   void write(TraceLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  // Unless the file has had that line today. Whatever the mask, and for a file without a banner.
+  void writeOnceADay(const std::string& line);
   // Sixteen bytes a line in hexadecimal, at the level of packets.
   void dump(std::string_view bytes);
 
@@ -93,5 +95,7 @@ class TraceScope {
 // "folder/name_pid[_number][-suffix].log", with what doesn't belong in a file name blanked out.
 std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,
                                     std::string_view suffix);
+// The same for what all processes of this account write: "folder/name_account.log".
+std::string logOfAccount(std::string_view folder, std::string_view name);
 
 }  // namespace svclayer
