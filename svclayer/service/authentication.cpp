@@ -92,22 +92,24 @@ class FailedPeers {
  public:
   // If not, it is to ask again.
   bool mayTry(const RemotePeer& peer) {
+    constexpr std::chrono::minutes kMemory(1);
     const std::lock_guard lock(mutex_);
+    const auto now = Clock::now();
+    std::erase_if(records_,
+                  [&](const auto& each) { return each.second.lastFailure + kMemory < now; });
     const auto found = records_.find({peer.address, peer.account});
     if (found == records_.end()) return true;
-    if (Clock::now() < found->second.next) return false;
-    found->second.next = Clock::now() + kBetweenAttempts;
+    if (now < found->second.nextAttempt) return false;
+    found->second.nextAttempt = now + kBetweenAttempts;
     return true;
   }
 
   // Returns the number of its failures.
   uint32_t add(const RemotePeer& peer) {
-    constexpr std::chrono::minutes kMemory(1);
     const std::lock_guard lock(mutex_);
-    const auto now = Clock::now();
-    std::erase_if(records_, [&](const auto& each) { return each.second.next + kMemory < now; });
     Record& record = records_[{peer.address, peer.account}];
-    record.next = now + kBetweenAttempts;
+    record.lastFailure = Clock::now();
+    record.nextAttempt = record.lastFailure + kBetweenAttempts;
     return ++record.failures;
   }
 
@@ -116,7 +118,7 @@ class FailedPeers {
   static constexpr std::chrono::seconds kBetweenAttempts{1};
   struct Record {
     uint32_t failures = 0;
-    Clock::time_point next;
+    Clock::time_point lastFailure, nextAttempt;
   };
 
   std::mutex mutex_;
