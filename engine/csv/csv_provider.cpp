@@ -254,7 +254,7 @@ int csv_ip_ddl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t* rows) {
   });
 }
 
-// The store has no users: it accepts these statements and changes nothing.
+// The store has no users: it accepts these statements, says so and changes nothing.
 int csv_ip_dcl(IP_HDBC, DAM_HSTMT, int type, int64_t* rows) {
   static constexpr const char* kCommands[] = {"CREATE USER", "DROP USER", "CREATE ROLE",
                                               "DROP ROLE",   "GRANT",     "REVOKE"};
@@ -262,10 +262,16 @@ int csv_ip_dcl(IP_HDBC, DAM_HSTMT, int type, int64_t* rows) {
     std::printf("Invalid DCL command:%d\n", type);
     return DAM_FAILURE;
   }
-  TRACE(TM_INFORMATION, "%s():%s command is being processed", __func__,
-        kCommands[type - DAM_CREATE_USER]);
+  const char* command = kCommands[type - DAM_CREATE_USER];
+  TRACE(TM_INFORMATION, "%s():%s command is being processed", __func__, command);
   setOut(rows, 0);
-  return DAM_SUCCESS;
+  return guarded(DAM_FAILURE, [&] {
+    addErrorWithState("01000",
+                      formatted("Without effect in the store: %s. Who may read and change its "
+                                "tables follows from the rights to their folder.",
+                                command));
+    return DAM_SUCCESS;
+  });
 }
 
 }  // namespace

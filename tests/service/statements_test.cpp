@@ -236,6 +236,21 @@ TEST_F(Statements, AFailedCountOfColumnsIsOnlyAWarning) {
   EXPECT_THAT(session.warnings.at(0).text, HasSubstr("LFDS_get_numcols"));
 }
 
+TEST(Store, SaysWhatItDoesNotEnforce) {
+  const Site site;
+  Session session(site);
+  for (const auto& [sql, what] :
+       {std::pair{"CREATE TABLE t (a INTEGER PRIMARY KEY)", "PRIMARY KEY"},
+        {"CREATE UNIQUE INDEX i ON t (a)", "UNIQUE"},
+        {"GRANT SELECT ON t TO PUBLIC", "GRANT"},
+        {"REVOKE ALL ON t FROM PUBLIC", "REVOKE"}}) {
+    session.execute(sql);
+    EXPECT_THAT(session.warnings.at(0).text,
+                testing::AllOf(HasSubstr("[01000]"),
+                               HasSubstr("Without effect in the store: " + std::string(what))));
+  }
+}
+
 TEST_F(Statements, PiecesMustAddUpToTheirTotal) {
   session.execute("CREATE TABLE l (b LONGVARBINARY)");
   cursor.prepare("INSERT INTO l VALUES (?)");
