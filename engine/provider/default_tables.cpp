@@ -14,8 +14,8 @@ namespace engine {
 namespace {
 
 // Rows of LF_INFO go by the numbers of SQLGetInfo.
-constexpr int16_t kDatabaseNameNumber = 16, kReadOnlyNumber = 25, kDefaultIsolationNumber = 26,
-                  kOwnerTermNumber = 39, kQualifierTermNumber = 42, kUserNameNumber = 47;
+constexpr int16_t kDatabaseNameNumber = 16, kDefaultIsolationNumber = 26, kOwnerTermNumber = 39,
+                  kQualifierTermNumber = 42, kUserNameNumber = 47;
 
 // The rows of LF_INFO whose text the provider may give.
 constexpr struct {
@@ -33,9 +33,6 @@ std::optional<std::u16string> textIn(const InfoRow& row, DamConn& connection) {
     if (number != row.number) continue;
     if (auto text = providerText(connection, narrowItem, wideItem)) return text;
   }
-  constexpr uint32_t kChanges = kSupportInsert | kSupportUpdate | kSupportDelete;
-  if (row.number == kReadOnlyNumber && !(connection.provider.functionSupport & kChanges))
-    return u"Y";
   return row.text ? std::optional(platform::toUtf16(row.text)) : std::nullopt;
 }
 

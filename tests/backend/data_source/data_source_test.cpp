@@ -481,7 +481,6 @@ TEST_F(DataSource, ManyLeasedFilesAreWaitedForTogether) {
 TEST_F(DataSource, CannotBeChangedButItsCursorsMoveWithinTheirRows) {
   writeNumbers("few.sav", {1, 2, 3});
   Session session(connectString());
-  EXPECT_EQ(session.infoText(SQL_DATA_SOURCE_READ_ONLY), "Y");
   EXPECT_THAT(session.failure("DELETE FROM few"),
               AllOf(HasSubstr("HYC00"), HasSubstr("only be read")));
   Statement query(session);
