@@ -51,7 +51,7 @@ void readNodes(Body& reply, const std::string& above, std::map<std::string, std:
 }  // namespace
 
 Program::Program(std::vector<std::string> command) {
-  command[0] = PROGRAM_FOLDER "/" + command[0];
+  if (!command[0].starts_with('/')) command[0] = PROGRAM_FOLDER "/" + command[0];
   std::vector<char*> arguments;
   for (std::string& word : command) arguments.push_back(word.data());
   arguments.push_back(nullptr);

@@ -12,7 +12,8 @@
 
 namespace support {
 
-// One of our programs, with pipes for its input and both its outputs. Killed at its end.
+// One of our programs, or any by its whole path, with pipes for its input and both its outputs.
+// Killed at its end.
 class Program {
  public:
   explicit Program(std::vector<std::string> command);

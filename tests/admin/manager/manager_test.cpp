@@ -378,14 +378,29 @@ TEST(Manager, DamagedRequestsGetAnAnswer) {
   EXPECT_EQ(agent.wait(), 0);
 }
 
+// Returns the port. It needs two in a row, and tries those below the ones that the system hands
+// out.
+std::string makeManager(Installation& site, const std::string& folder) {
+  static std::mt19937 random(getpid());
+  site.file = folder + "/bremdm.ini";
+  std::string port;
+  for (int attempt = 0; attempt < 5; ++attempt) {
+    port = std::to_string(10000 + random() % 20000);
+    if (Program({"make_manager", folder, port}).wait() == 0) break;
+    REFUSAL_OF(site.lfcla("sst all"));
+    platform::removeFile(site.file);
+  }
+  return port;
+}
+
+// The port of the service that is watched.
+std::string addressAfter(const std::string& port) {
+  return "localhost:" + std::to_string(std::stoi(port) + 1);
+}
+
 TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   Installation site;
   const std::string folder = site.folder.pathOf("made");
-  site.file = folder + "/bremdm.ini";
-  std::mt19937 random(getpid());
-  const auto make = [&](const std::string& port) {
-    return Program({"make_manager", folder, port}).wait();
-  };
   // As on a full disk, which leaves nothing that a later run takes for a good file.
   EXPECT_NE(std::system(("ulimit -f 0; exec " PROGRAM_FOLDER "/make_manager " + folder).c_str()),
             0);
@@ -397,13 +412,7 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
     chmod(site.folder.path().c_str(), 02775);
   }
   const mode_t usual = umask(002);
-  // It needs two ports in a row. These lie below the ones that the system hands out.
-  std::string port;
-  for (int attempt = 0; attempt < 5 && make(port = std::to_string(10000 + random() % 20000)) != 0;
-       ++attempt) {
-    REFUSAL_OF(site.lfcla("sst all"));
-    platform::removeFile(site.file);
-  }
+  const std::string port = makeManager(site, folder);
   umask(usual);
   EXPECT_EQ(Program({"make_manager", "--help"}).wait(), 1);  // makes no folder of that name
   EXPECT_EQ(Tool("localhost:" + port).manage(Ping, "Local"), kSuccess);
@@ -415,8 +424,7 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   EXPECT_EQ(platform::readFile(site.file), made);
   Program application = site.application();
   makeTable(application);
-  Tool tool("localhost:" + std::to_string(std::stoi(port) + 1));
-  EXPECT_EQ(tool.tree(kLocal)["affected rows"], "2001=3");
+  EXPECT_EQ(Tool(addressAfter(port)).tree(kLocal)["affected rows"], "2001=3");
 
   if (geteuid() != 0) return;
   // Root's users log into its folder. Where they can't, the lines come on their standard error.
@@ -427,6 +435,139 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
                          ":Local 2>&1)\" = done")
                             .c_str()),
             0);
+}
+
+// Each of these would run for hours, or waits for the folder of the tables.
+TEST(MakeManager, ShowsWhatRunsWhileItRunsAndWhoRunsIt) {
+  Installation site;
+  const std::string folder = site.folder.pathOf("made"), data = folder + "/data";
+  chmod(site.folder.path().c_str(), 0755);
+  const mode_t usual = umask(027);  // others can use what root makes all the same
+  const std::string port = makeManager(site, folder);
+  umask(usual);
+  std::string account = "anonymous";
+  std::vector<std::string> application = {"watched_application", site.file + ":Local"};
+  if (geteuid() == 0) {
+    constexpr uid_t kNobody = 65534;
+    account = platform::accountName(kNobody);
+    application[0] = copyForStrangers(application[0], site.folder.pathOf("copy"));
+    application.insert(application.begin(),
+                       {"/usr/bin/setpriv", "--reuid=65534", "--regid=65534", "--clear-groups"});
+    chmod(data.c_str(), 0777);
+    chmod((folder + "/logs/Local.control2").c_str(), 0644);
+    for (const char* file : {"/logs/Local.queue2", "/traces/Local.trc"})
+      chmod((folder + file).c_str(), 0666);
+  }
+  {
+    Program first(application);
+    makeTable(first);
+    for (const char* sql :
+         {"INSERT INTO t SELECT a.id FROM t a, t b, t c", "CREATE INDEX known ON t (id)",
+          "CREATE VIEW endless AS SELECT COUNT(*) total FROM t a, t b, t c, t d, t e, t f, t g "
+          "WHERE a.id + b.id + c.id + d.id + e.id + f.id + g.id > 99"})
+      EXPECT_EQ(first.ask(sql), "done");
+    first.wait();
+  }
+  Tool tool(addressAfter(port));
+  for (const std::string line :
+       {"drive SELECT total FROM endless",
+        "drive SELECT id FROM t WHERE id < (SELECT total FROM endless)",
+        "drive SELECT id, COUNT(*) FROM t WHERE id IN (SELECT total FROM endless) GROUP BY id",
+        "drive SELECT id FROM t UNION SELECT total FROM endless",
+        "drive SELECT t.id FROM t LEFT JOIN endless ON t.id = total ORDER BY t.id",
+        "prepare SELECT MAX(total) FROM endless",
+        "drive SELECT DISTINCT total FROM endless",
+        "drive DELETE FROM t",
+        "prepare DELETE FROM t",
+        "array DELETE FROM t WHERE id = 2",
+        "drive INSERT INTO t VALUES (4)",
+        "array INSERT INTO t VALUES (5)",
+        "drive INSERT INTO t SELECT id FROM t",
+        "drive UPDATE t SET id = id + 1",
+        "drive CREATE TABLE u (id INTEGER)",
+        "drive CREATE INDEX i ON t (id)",
+        "drive CREATE VIEW v AS SELECT id FROM t",
+        "drive DROP INDEX known",
+        "drive DROP VIEW endless",
+        "drive DROP TABLE t"}) {
+    const std::string sql = line.substr(line.find(' ') + 1);
+    Program running(application);
+    ASSERT_EQ(running.ask("SELECT id FROM t"), "done");
+    platform::File tables = platform::File::open(data, O_RDONLY | O_DIRECTORY);
+    tables.lock(platform::File::Lock::kExclusive);
+    auto answer = std::async(std::launch::async, [&] { return running.ask(line); });
+    const int32_t session = applicationIn(tool);
+    const std::string number = std::to_string(session);
+    EXPECT_TRUE(eventually([&] {
+      return tool.tree(kLocal + (".Sessions." + number))["Statements.1.sql (last)"] ==
+             "2000=" + sql;
+    })) << sql;
+    EXPECT_EQ(answer.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << sql;
+    std::vector<std::string> traced;
+    for (const BREV_Event& event :
+         tool.events("Local", EventLogVerb::GetFirst, 9,
+                     "${SessionId} = " + number + " and (${EventId} = 26 or ${Statement} = \"" +
+                         sql + "\")"))
+      traced.push_back(event.attributes.text(event.id == kBREV_SESSION_AUTHENTICATED
+                                                 ? kBREM_EVATTRIB_SERVICEUSER
+                                                 : kBREM_EVATTRIB_STATEMENT));
+    EXPECT_THAT(traced, ElementsAre(account, sql));
+    tool.manage(Service, "Local", kBREV_STOP_SESSION, AttributeList().add(1002, session));
+    EXPECT_THAT(answer.get(), StartsWith("52/251")) << sql;
+  }
+}
+
+TEST(MakeManager, GoesOnInAFolderThatHasMoved) {
+  Installation site;
+  std::string folder = site.folder.pathOf("made");
+  const std::string port = makeManager(site, folder);
+  for (const bool isOlder : {false, true}) {
+    if (isOlder) {
+      std::string text = platform::readFile(site.file);
+      for (const std::string name : {"=logs\n", "=traces\n"})
+        for (size_t at = 0; (at = text.find(name, at)) != text.npos; at += folder.size())
+          text.insert(at + 1, folder + '/');
+      platform::replaceFile(site.file, text);
+    }
+    const std::string former = std::exchange(folder, folder + "-moved");
+    std::filesystem::rename(former, folder);
+    site.file = folder + "/bremdm.ini";
+    EXPECT_EQ(Program({"make_manager", folder}).wait(), 0);
+    const Program application = site.application();
+    Tool tool(addressAfter(port));
+    EXPECT_TRUE(eventually([&] { return applicationIn(tool) != 0; }));
+  }
+  site.lfcla("sst all");
+  site.lfcla("ss Agent");
+  EXPECT_TRUE(site.isActive("Local"));
+}
+
+TEST(Move, ToAnotherDiskUnderALockLosesNothing) {
+  const Installation site;
+  char otherDisk[] = "/dev/shm/storeXXXXXX";
+  if (!mkdtemp(otherDisk) || platform::FileStatus::of(site.folder.path()).st_dev ==
+                                 platform::FileStatus::of(otherDisk).st_dev)
+    GTEST_SKIP() << "/dev/shm is no other disk here.";
+  const std::string old = site.folder.pathOf("store"), moved = std::string(otherDisk) + "/store";
+  std::filesystem::create_directory(old);
+  std::filesystem::rename(site.folder.pathOf("data"), old + "/data");
+  std::filesystem::copy(site.file, old);
+  const auto application = [&] {
+    return Program({"watched_application", old + "/bremdm.ini:Local"});
+  };
+  EXPECT_EQ(application().ask("CREATE TABLE t (id INTEGER)"), "done");
+  std::atomic<int> acknowledged = 0;
+  std::vector<std::thread> colleagues;
+  for (int number = 0; number < 4; ++number)
+    colleagues.emplace_back([&] {
+      for (Program program = application(); program.ask("INSERT INTO t VALUES (1)") == "done";)
+        ++acknowledged;
+    });
+  EXPECT_TRUE(eventually([&] { return acknowledged > 500; }));
+  EXPECT_EQ(std::system(("flock " + old + "/data mv " + old + ' ' + moved).c_str()), 0);
+  for (std::thread& colleague : colleagues) colleague.join();
+  EXPECT_EQ(std::ranges::count(platform::readFile(moved + "/data/t.csv"), '\n'), acknowledged);
+  std::filesystem::remove_all(otherDisk);
 }
 
 // ---- Watching ----

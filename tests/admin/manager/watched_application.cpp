@@ -1,9 +1,10 @@
 // watched_application FILE:SERVICE
 //
 // Logs on inside its process and answers each line of its input with one line: "done", or why not.
-// A line is a statement; after "keep " its cursor stays open, with one row fetched, and after
-// "drive " it is opened and run by one packet, as the driver does it. At "fork" a child ends as if
-// it had been the whole application; at "leave a child" one stays until the input is closed.
+// A line is a statement; after "keep " its cursor stays open, with one row fetched. After "drive "
+// it is opened and run by one packet, as the driver does it; so it is after "prepare ", which
+// prepares it first, and "array ", which then runs it twice. At "fork" a child ends as if it had
+// been the whole application; at "leave a child" one stays until the input is closed.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -54,6 +55,14 @@ int main(int, char** arguments) {
           const std::string sql = line.substr(sizeof "drive");
           session.send({{Verb::Open, Body().handle(session.logon)},
                         {Verb::ExecDirect, Body().handle(kCursorOfChain).text(sql).text("")}});
+        } else if (line.starts_with("prepare ") || line.starts_with("array ")) {
+          const std::string sql = line.substr(line.find(' ') + 1);
+          const SubRequest run = line[0] == 'a'
+                                     ? SubRequest(Verb::ExecArray, Body().handle(0).numbers(2))
+                                     : SubRequest(Verb::Exec, Body().handle(0).text(""));
+          session.send({{Verb::Open, Body().handle(session.logon)},
+                        {Verb::Associate, Body().handle(kCursorOfChain).text(sql)},
+                        run});
         } else if (line.starts_with("SELECT")) {
           session.rows(line);
         } else {
