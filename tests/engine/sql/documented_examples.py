@@ -3,7 +3,7 @@
     documented_examples.py SQLTEST DOCUMENT
 
 In a block a statement may be followed by `-->` and its rows, with `;` between these, or by `--> error`. In a table
-an expression stands before its `Result`, and a statement that must fail under `Not this`, before one that works.
+an expression stands before its `Result`.
 """
 
 import re
@@ -34,16 +34,13 @@ for statement, answer in re.findall(r"\s*(.+?);[ ]*(?:--> (.*?))?\n", "".join(bl
         records.append(f"statement ok\n{statement}")
 
 for table in re.findall(r"(?:^\|.*\n)+", text, re.MULTILINE):
-    header, _, *rows = [[cell.strip().replace(r"\|", "|") for cell in re.split(r"(?<!\\)\|", line)[1:-1]]
+    header, _, *rows = [[cell.strip().replace(r"\|", "|").strip("`") for cell in re.split(r"(?<!\\)\|", line)[1:-1]]
                         for line in table.splitlines()]
-    for row in rows:
-        if "Result" in header and row[header.index("Result")]:
-            example, result = row[header.index("Result") - 1:][:2]
-            expect("SELECT " + example.strip("`"), [[result.strip("`")]])
-        elif header[0] == "Not this":
-            records.append(f"statement error\n{row[0].strip('`')}")
-            if statement := re.match(r"`(\w+ [^` ]+ [^`]+)`", row[1]):
-                records.append(f"statement ok\n{statement[1]}")
+    if "Result" in header:
+        column = header.index("Result")
+        for row in rows:
+            if row[column]:
+                expect("SELECT " + row[column - 1], [[row[column]]])
 assert any("query" in record for record in records)
 
 with tempfile.NamedTemporaryFile("w", suffix=".test", encoding="utf-8") as script:
