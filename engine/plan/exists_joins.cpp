@@ -1,5 +1,7 @@
 #include "engine/plan/exists_joins.h"
 
+#include <set>
+
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/plan/join_plan.h"
@@ -54,16 +56,14 @@ SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
     column->tableNumber = column->tableProcessOrder = number;
     column->usage = 0;
   }
-  for (SqlValExp* exp : nodesOf<SqlValExp>(subquery.where)) {
-    SqlColNode* const column = exp->column();
-    if (!column) continue;
-    if (column->isCorrelated()) {
-      column->outerStmt = nullptr;
-      exp->evalClass = EvalClass::kColumn;
-    } else {
-      column->tableNumber = column->tableProcessOrder = number;
-      table.columns[column->columnNumber]->usage |= kUsedInCondition;
-    }
+  for (SqlValExp* exp : nodesOf<SqlValExp>(subquery.where))
+    if (exp->evalClass == EvalClass::kOuterColumn) exp->evalClass = EvalClass::kColumn;
+  // x IN (1, 2) has become x = 1 OR x = 2, with the same x.
+  const std::vector<SqlColNode*> columns = nodesOf<SqlColNode>(subquery.where);
+  for (SqlColNode* column : std::set(columns.begin(), columns.end())) {
+    if (std::exchange(column->outerStmt, nullptr)) continue;
+    column->tableNumber = column->tableProcessOrder = number;
+    table.columns[column->columnNumber]->usage |= kUsedInCondition;
   }
   table.joinType = SqlJoinType::kLeft;
   table.joinCondition = subquery.where;
