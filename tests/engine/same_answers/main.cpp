@@ -24,11 +24,9 @@ struct Answer {
   std::vector<std::string> rows;
 
   bool operator==(const Answer&) const = default;
-  // One of two ways may look at a value that makes it fail, call a function that takes no BIT, or
-  // be no way to change another database.
-  bool mayFailAlone() const {
-    return error.starts_with("22") || error == "HY000" || error == "HYC00";
-  }
+  // One of two ways may look at a value that makes it fail, or be no way to change another
+  // database.
+  bool mayFailAlone() const { return error.starts_with("22") || error == "HYC00"; }
 };
 
 class Check {

@@ -21,7 +21,9 @@ std::string listed(const std::vector<std::string>& items) {
 const std::map<std::pair<std::string, std::string>, std::string> kOtherTypes = {
     {{"pg", "BIT"}, "BOOLEAN"},
     {{"pg", "DOUBLE"}, "DOUBLE PRECISION"},
-    {{"maria", "TIMESTAMP"}, "DATETIME"}};
+    {{"maria", "TIMESTAMP"}, "DATETIME"},
+    {{"pg", "VARCHAR(20)"}, "CITEXT"},
+    {{"lite", "VARCHAR(20)"}, "VARCHAR(20) COLLATE NOCASE"}};
 
 std::string definitionOf(size_t table, const std::string& database = "") {
   std::vector<std::string> columns;
@@ -129,6 +131,7 @@ class Databases final : public Source {
  public:
   explicit Databases(const std::vector<std::string>& names) {
     servers().clear();
+    servers().execute("pg", {"CREATE EXTENSION citext"});
     for (size_t table = 0; table < kTables; ++table) {
       const std::string& name = names[table % names.size()];
       servers().execute(name, {definitionOf(table, name)});
