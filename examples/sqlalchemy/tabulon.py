@@ -18,7 +18,7 @@ from sqlalchemy.connectors.pyodbc import PyODBCConnector
 from sqlalchemy.dialects import registry
 from sqlalchemy.engine.default import DefaultDialect
 from sqlalchemy.sql import compiler, elements, operators
-from sqlalchemy.types import NULLTYPE, Numeric
+from sqlalchemy.types import NULLTYPE
 
 # How a value is written that can't be a parameter, and what LIKE looks for, as it takes no expression.
 LITERALS = {str: "'{}'", int: "{:d}", float: "{}", decimal.Decimal: "{:f}", type(None): "NULL",
@@ -103,8 +103,6 @@ class Statements(compiler.SQLCompiler):
         return "".join(f"IFNULL({value}, " for value in values) + last + ")" * len(values)
 
     def visit_mod_binary(self, binary, operator, **options):
-        if isinstance(binary.type, Numeric):
-            raise exc.CompileError("The remainder is that of whole numbers.")
         return f"MOD({self.process(binary.left, **options)}, {self.process(binary.right, **options)})"
 
     def visit_binary(self, binary, **options):

@@ -54,9 +54,21 @@ Value random(Call& call) {
   return Value::ofDouble((static_cast<uint32_t>(seed.integer) * 214013 + 2531011) >> 16 & 0x7FFF);
 }
 
+// Cut to 19, 19.99 would have no cents.
+Value wholeArgument(Call& call, int i) {
+  const Value& x = call.raw(i);
+  if ((isDecimal(x.type) || isFloating(x.type)) && DecimalDigits(displayText(x)).places() > 0) {
+    addErrorWithState("HY000", formatted("%s takes whole numbers. For others write a - b * "
+                                         "TRUNCATE(a / b, 0).",
+                                         call.node().name));
+    throw Failure{};
+  }
+  return call.argument(i, SQL_INTEGER);
+}
+
 Value modulo(Call& call) {
-  const Value a = call.argument(0, SQL_INTEGER);
-  const Value b = a.isNull() ? a : call.argument(1, SQL_INTEGER);
+  const Value a = wholeArgument(call, 0);
+  const Value b = a.isNull() ? a : wholeArgument(call, 1);
   if (b.isNull()) return b;
   if (b.integer == 0) fail(Message::FunctionDivisionByZero, "mod");
   return Value::ofInteger(a.integer % b.integer);
