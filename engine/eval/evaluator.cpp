@@ -57,6 +57,16 @@ Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view 
   fail(Message::ExpressionConversion);
 }
 
+Value withZeros(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {
+  // So many may come from a DOUBLE or a marker, whose places nobody knows.
+  constexpr int kPlacesOfDouble = 15;
+  const int places = expression.resultType.scale;
+  if (!isText(wanted) || !isDecimal(value.type) || value.isNull() || expression.isLiteral() ||
+      places >= kPlacesOfDouble || DecimalDigits(value.text()).places() > places)
+    return value;
+  return convertNumericText(value, places, arena);
+}
+
 namespace {
 
 [[noreturn, gnu::cold]] void failWithoutValue(const SqlColNode& column, const SqlRow* row,
@@ -215,7 +225,8 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   Constant& known = constant(expression);
   if (known.converted.isEmpty()) {
     Value converted;
-    const Value value = asWritten(expression, known.value, type, scratch_);
+    const Value value =
+        withZeros(expression, asWritten(expression, known.value, type, scratch_), type, scratch_);
     if (convertOperand(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
@@ -324,7 +335,8 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
   if (value.isNull() || !isText(value.type) || !isNumber(type)) {
     const bool mayBeCut = isText(value.type) && isDateTime(type);
     const Value* known = mayBeCut ? nullptr : constantAs(chosen, type);
-    return known ? *known : flatten(convertUncut(value, type, scratch_), scratch_);
+    const Value whole = withZeros(chosen, value, type, scratch_);
+    return known ? *known : flatten(convertUncut(whole, type, scratch_), scratch_);
   }
   Value number;
   const Conversion outcome = convertOperand(value, type, scratch_, number);

@@ -104,8 +104,9 @@ Value Call::valueOf(const SqlValExp& expression) {
 Value Call::converted(int i, XoType type) {
   const Value& value = raw(i);
   if (value.isLiteral() && (value.type == type || type == XO_TYPE_ANY)) return value;
-  if (const Value* known = evaluator_.constantAs(*node_.arguments[i], type)) return *known;
-  return flatten(convert(value, type, arena()), arena());
+  const SqlValExp& argument = *node_.arguments[i];
+  if (const Value* known = evaluator_.constantAs(argument, type)) return *known;
+  return flatten(convert(withZeros(argument, value, type, arena()), type, arena()), arena());
 }
 
 Value Call::argument(int i, XoType type) {
