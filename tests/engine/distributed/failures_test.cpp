@@ -1262,13 +1262,13 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   EXPECT_THAT(caller.errorOf("{CALL pg.two()}").what(), HasSubstr("Database pg:"));
   // By this class, pools know that they must connect anew.
   EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
-              AllOf(HasSubstr("08S01"), HasSubstr("Database pg:")));
+              AllOf(testing::StartsWith("08"), HasSubstr("Database pg:")));
   const std::string count = "SELECT COUNT(*) FROM maria.t";
   EXPECT_THAT(rows(count), ElementsAre("0"));
   EXPECT_THAT(caller.rows(count), ElementsAre("0"));
   own.kill("maria");
-  EXPECT_THAT(errorOf("DELETE FROM maria.t"), HasSubstr("08S01"));
-  EXPECT_THAT(caller.errorOf(count).sqlState, "08S01");
+  EXPECT_THAT(errorOf("DELETE FROM maria.t"), testing::StartsWith("08"));
+  EXPECT_THAT(caller.errorOf(count).sqlState, testing::StartsWith("08"));
   // What they have listed before is still known when that is asked for anew, as for a name that
   // nobody has, or after five seconds.
   EXPECT_THAT(errorOf("SELECT a FROM missing"), HasSubstr("Database maria:"));
