@@ -142,7 +142,8 @@ TEST_F(Appending, WhereverOneAppenderIsOvertakenByAnotherEverySuccessIsInTheFile
   };
   for (const Form form : kPlainForms) {
     bool isRunning = true;
-    const int stride = form.compression == 2 ? 1 : 10;  // the forms differ little here
+    // After a call is as before the next. The forms differ little here.
+    const int stride = form.compression == 2 ? 2 : 20;
     // Each round looks for the next halt at which the file can be had.
     for (int steps = 0; isRunning; steps += stride) {
       writeNumbers(form, {1});
