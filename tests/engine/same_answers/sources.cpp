@@ -97,7 +97,7 @@ class DataFiles final : public Source {
   }
 
  private:
-  static constexpr int kTextWidth = 8;
+  static constexpr int kTextWidth = 16;
 
   static std::string cellOf(const std::string& literal, std::string_view type) {
     const bool isNull = literal == "NULL";

@@ -46,11 +46,20 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT $ids FROM $table JOIN $table ON $where LEFT JOIN $table ON $where",
       "SELECT $1.k, COUNT(*), SUM($1.qty), AVG($1.w), MAX($1.s) FROM $list WHERE $where "
       "GROUP BY $1.k",
+      "SELECT $1.s, COUNT(DISTINCT $1.k), MIN($1.day) FROM $list WHERE $where GROUP BY $1.s HAVING "
+      "COUNT(*) > 1",
       "SELECT DISTINCT $num, $text FROM $list WHERE $where",
+      "SELECT COUNT(*) FROM $list WHERE $where",
+      "SELECT $ids FROM $list WHERE $where[| HINT JOIN QUERY ORDER]", "$keys UNION $keys",
+      "$keys UNION ALL $keys",
+      "SELECT $ids FROM $pair WHERE [$1.mail = $2.mail|$2.mail = $1.mail] AND $alone",
+      "SELECT $ids FROM $pair WHERE [$1.s = $2.s|$2.s = $1.s] AND $alone",
+      "SELECT $ids FROM $pair WHERE [$1.code > $2.k|$2.k < $1.code] AND $alone",
       "SELECT $ids FROM $table[,| LEFT JOIN] $table [WHERE $1.k = $2.k (+) AND|ON $1.k = $2.k "
       "WHERE] $alone",
       "SELECT $ids FROM $table[,| LEFT JOIN] $table[,| ON $1.k = $2.k LEFT JOIN] $table [WHERE "
       "$2.qty = $3.k (+) AND $1.k = $2.k (+) AND|ON $2.qty = $3.k WHERE] $alone"}},
+    {"keys", {"SELECT $1.k FROM $list WHERE $where"}},
     {"change",
      {"UPDATE $changed SET qty = 99 WHERE $where", "DELETE FROM $changed WHERE $where",
       "INSERT INTO t1 SELECT * FROM $table WHERE $where"}},
