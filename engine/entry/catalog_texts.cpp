@@ -123,7 +123,7 @@ std::u16string schemaTypes(int dataType) {
   return query.orderedBy("DATA_TYPE");
 }
 
-std::u16string schemaTables(const ObjectSearch& table, Search types) {
+std::u16string schemaTables(const ObjectSearch& table, Search types, bool keepsViews) {
   traceBuilder("sqldrv_schema_tables");
   if (isEmpty(table.name)) {
     if (isAll(table.qualifier) && isEmpty(table.owner))
@@ -131,7 +131,15 @@ std::u16string schemaTables(const ObjectSearch& table, Search types) {
     if (isAll(table.owner) && isEmpty(table.qualifier))
       return enumeration("ALL_SCHEMAS", "TABLE_OWNER");
     if (isAll(types) && isEmpty(table.qualifier) && isEmpty(table.owner)) {
-      return enumeration("ALL_TABLE_TYPES", "TABLE_TYPE");
+      std::u16string text = enumeration("ALL_TABLE_TYPES", "TABLE_TYPE");
+      // Programs offer to make a view only where its type is listed, be there one yet or not.
+      for (const char* type : {"TABLE", "VIEW"})
+        if (keepsViews)
+          text.insert(0, platform::toUtf16(formatted(
+                             "SELECT NULL AS TABLE_QUALIFIER, NULL AS TABLE_OWNER, NULL AS "
+                             "TABLE_NAME, N'%s' AS TABLE_TYPE, NULL AS REMARKS UNION ",
+                             type)));
+      return text;
     }
   }
   CatalogQuery query(formatted("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));

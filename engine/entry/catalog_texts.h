@@ -15,7 +15,8 @@ struct ObjectSearch {
 };
 
 std::u16string schemaTypes(int dataType);
-std::u16string schemaTables(const ObjectSearch& table, Search types);
+// `keepsViews`: the engine keeps tables and views itself.
+std::u16string schemaTables(const ObjectSearch& table, Search types, bool keepsViews);
 std::u16string schemaColumns(const ObjectSearch& table, Search column);
 std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique);
 std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& table, int scope,

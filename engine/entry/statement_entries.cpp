@@ -250,7 +250,8 @@ LFDS_STATUS LFDS_TypeInfo_odbc3(LfdsStmt* stmt, int16_t dataType) {
 LFDS_STATUS LFDS_Tables_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                               LFDS_SEARCH(table), LFDS_SEARCH(types)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return schemaTables({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(types));
+    return schemaTables({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(types),
+                        statementOf(stmt)->connection.properties.viewsInEngine);
   });
 }
 

@@ -125,6 +125,9 @@ class Client(unittest.TestCase):
         self.assertEqual(stored, [(1, "one"), (9, None), (2, "a b"), *rows[2:]])
 
     def test_tables_columns_and_keys_are_listed(self):
+        # By these, LibreOffice decides whether it offers to make a view.
+        kinds = self.cursor.tables(table="", catalog="", schema="", tableType="%")
+        self.assertEqual([row.table_type for row in kinds], ["SYSTEM TABLE", "TABLE", "VIEW"])
         self.assertEqual([row.table_name for row in self.cursor.tables(tableType="TABLE")],
                          ["people"])
         self.assertEqual([(row.column_name, row.type_name, row.ordinal_position)
