@@ -72,7 +72,8 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
   splitter->setStretchFactor(1, 1);
   splitter->setSizes({24 * line, 50 * line});
   setCentralWidget(splitter);
-  resize(QSize(74 * line, 44 * line).boundedTo(screen()->availableSize()));
+  // The desktop adds a title bar.
+  resize(QSize(74 * line, 44 * line).boundedTo(screen()->availableSize() - QSize(0, 3 * line)));
 
   status_->setWordWrap(false);
   status_->setIndent(line / 3);

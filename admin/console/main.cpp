@@ -64,12 +64,18 @@ bool load(Console& console, const Request& request) {
 void print(Console& console, const QStringList& names) {
   const ScopeItem* item = console.findChild(nullptr, {});
   if (!item) return void(console.showMessage({}, "There is no manager."));
-  for (const QString& name : names)
-    if (!(item = console.findChild(item, name))) {
+  for (const QString& name : names) {
+    const ScopeItem* next = console.findChild(item, name);
+    // The first manager needn't be named.
+    if (!next && &name == &names.front() && (next = console.findChild(item, {})))
+      next = console.findChild(next, name);
+    if (!next) {
       if (!console.hasPrintedMessages())
         console.showMessage({}, "No name there begins with \"" + name + "\".");
       return;
     }
+    item = next;
+  }
   console.select(item->id);
   const QAbstractItemModel& table = console.pane().table();
   for (int row = -1; row < table.rowCount(); ++row) {

@@ -17,7 +17,7 @@ TEST_F(Shell, TheProgramSavesAndPrintsWithoutADisplay) {
   using ::testing::EndsWith;
   const std::string file = folder.pathOf("a.lfconsole");
   EXPECT_EQ(lfconsole({"--offline", model, "--save", file}), "exit 0");
-  EXPECT_EQ(lfconsole({file, "--print", "", "Services", "Local", "Data Source"}),
+  EXPECT_EQ(lfconsole({file, "--print", "Services", "Local", "Data Source"}),
             "Name\tType\nDefault\tData source\nSales\tData source\nexit 0");
   EXPECT_THAT(lfconsole({file, "--print", "", "Nothing"}),
               AllOf(HasSubstr("Nothing"), EndsWith("exit 1")));
