@@ -33,7 +33,6 @@ class OurStyle : public QProxyStyle {
     return QProxyStyle::styleHint(hint, option, widget, answer);
   }
 
-  // On a dark palette Qt's own style outlines these in black, so an empty one cannot be seen.
   // Qt's own style doesn't show which of these has the focus.
   void drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                    const QWidget* widget) const override {
@@ -49,12 +48,15 @@ class OurStyle : public QProxyStyle {
     painter->restore();
   }
 
+  // On a dark palette Qt's own style outlines these in black, so neither an empty box nor the edge
+  // of a menu can be seen.
   void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
     QProxyStyle::drawPrimitive(element, option, painter, widget);
     const bool isRound = element == PE_IndicatorRadioButton;
     const QPalette& palette = option->palette;
-    if ((!isRound && element != PE_IndicatorCheckBox) || baseStyle()->name() != "fusion" ||
+    if ((!isRound && element != PE_IndicatorCheckBox && element != PE_PanelMenu) ||
+        baseStyle()->name() != "fusion" ||
         palette.base().color().value() > palette.text().color().value())
       return;
     const QRectF outline = QRectF(option->rect).adjusted(0.5, 0.5, -0.5, -0.5);

@@ -101,8 +101,11 @@ bool PropertySheet::applyPages() {
 }
 
 void PropertySheet::updateApplyButton() {
-  buttons_->button(QDialogButtonBox::Apply)
-      ->setEnabled(std::ranges::any_of(pages_, &PropertyPage::isModified));
+  QPushButton* apply = buttons_->button(QDialogButtonBox::Apply);
+  const bool isModified = std::ranges::any_of(pages_, &PropertyPage::isModified);
+  // A disabled button hands the focus to the next one, which Enter would then press.
+  if (!isModified && apply->hasFocus()) buttons_->button(QDialogButtonBox::Ok)->setFocus();
+  apply->setEnabled(isModified);
 }
 
 }  // namespace widgets

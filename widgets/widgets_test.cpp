@@ -54,6 +54,7 @@ TEST(PropertySheet, PagesCanHoldTheUserAndAnApplyOutlastsCancel) {
     second->mayApply = true;
     click(sheet, "apply");
     EXPECT_FALSE(find(sheet, "apply").isEnabled());
+    EXPECT_TRUE(find(sheet, "ok").hasFocus());
     press(sheet, Qt::Key_F1);
     EXPECT_EQ(log, "apply a;apply b;help;");
     find(sheet, "cancel").setFocus();
