@@ -1,7 +1,10 @@
 // The sheet and the prompts, on the real driver and real settings, and their pictures.
 #include <QtTest/qtestmouse.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <QApplication>
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QLineEdit>
 #include <QListWidget>
@@ -188,6 +191,29 @@ TEST(Sheet, HelpSaysWhatItLacksAndAboutDescribesTheDriver) {
   EXPECT_FALSE(rebranded->findChild<QWidget*>("logo") || missing->findChild<QWidget*>("logo"));
   for (const char* name : {"file name", "file date", "file size"})
     EXPECT_EQ(textOf(*missing, name), "");
+}
+
+TEST(Sheet, HelpNamesItsFileWhereThereIsNoBrowser) {
+  Settings::reset("", "HelpRootDirectory=/our/help\n");
+  const platform::TemporaryFolder programs;
+  ASSERT_EQ(chmod(programs.write("xdg-open", "#!/bin/sh\nexit 3\n").c_str(), 0755), 0);
+  const QByteArray usual = qgetenv("PATH");
+  qputenv("PATH", (programs.path() + ':').c_str() + usual);
+  runSheet(ODBC_ADD_DSN, nullptr, [&](QWidget& sheet) {
+    bool isSaid = false;
+    const auto read = [&](QWidget& message) {
+      isSaid = true;
+      box("", "/our/help/wwhelp").answer(message);
+    };
+    const auto awaitMessage = [&] {
+      press(sheet, Qt::Key_F1);
+      for (const QDeadlineTimer end(10'000); !isSaid && !end.hasExpired();)
+        QApplication::processEvents();
+    };
+    answering(awaitMessage, {{"Help System", read}});
+    click(sheet, "cancel");
+  });
+  qputenv("PATH", usual);
 }
 
 TEST(Prompts, TheFocusIsOnWhatIsMissing) {
