@@ -54,8 +54,8 @@ TEST_F(Pictures, ADataSourceMadeOnAFileAnswersAQuery) {
   picture("data-source");
   save();
 
-  EXPECT_EQ(support::Program({"lfconsole", "--offline", model, "--print", "Services", "Local",
-                              "Data Source"})
+  EXPECT_EQ(support::Program(
+                {"lfconsole", "--offline", model, "--print", "Services", "Local", "Data Source"})
                 .readAll(),
             "Name\tType\nDefault\tData source\nSurvey\tData source\n");
   const platform::TemporaryFolder odbc;
