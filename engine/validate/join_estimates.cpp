@@ -1,8 +1,8 @@
 #include "engine/validate/join_estimates.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
-#include <numeric>
 #include <set>
 #include <tuple>
 
@@ -46,36 +46,33 @@ bool canBeTried(SqlLogicExp* exp) {
 }  // namespace
 
 JoinEstimates::JoinEstimates(Validation& v, const SqlStmtNode& stmt,
-                             const std::vector<SqlLogicExp*>& restrictions)
+                             const std::vector<SqlLogicExp*>& restrictions,
+                             const std::vector<SqlCond*>& equalities)
     : tables_(stmt.tables.size()), links_(stmt.tables.size()) {
   for (const SqlTableNode* table : stmt.tables)
     describe(v, stmt, *table, restrictions[table->number]);
-  std::map<std::pair<int, int>, int> numbers;  // of the columns that are set equal
-  const auto numberOf = [&](const SqlValExp& side) {
-    const SqlColNode& column = *side.column();
-    return numbers.emplace(std::pair(column.tableNumber, column.columnNumber), numbers.size())
-        .first->second;
+  // Columns that are equal, be it by way of others, belong to the same set.
+  std::map<std::pair<int, int>, int> sets;
+  const auto setOf = [&](const SqlValExp* side) {
+    const SqlColNode& column = *side->column();
+    return sets.try_emplace({column.tableNumber, column.columnNumber}, sets.size()).first->second;
   };
+  for (const SqlCond* cond : equalities) {
+    const int left = setOf(cond->left), right = setOf(cond->right);
+    for (auto& [column, set] : sets)
+      if (set == right) set = left;
+  }
   for (SqlLogicExp* conjunct : conjunctsOf(stmt.where)) {
     const std::set<int> tables = tablesIn(conjunct);
     if (tables.size() < 2) continue;
+    const bool isEquality = std::ranges::count(equalities, conjunct->cond);
+    const int set = isEquality ? setOf(conjunct->cond->left) : kNotSet;
     for (const int table : tables) {
       std::set<int> others = tables;
       others.erase(table);
-      links_[table].push_back({{others.begin(), others.end()}, effectOf(conjunct, table)});
-    }
-    const SqlCond* const cond = conjunct->cond;
-    if (!cond || cond->op != kOpEqual || cond->left->evalClass != EvalClass::kColumn ||
-        cond->right->evalClass != EvalClass::kColumn)
-      continue;
-    for (const auto& [own, other] :
-         {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
-      Link& link = links_[own->column()->tableNumber].back();
-      link.own = numberOf(*own);
-      link.other = numberOf(*other);
+      links_[table].push_back({{others.begin(), others.end()}, effectOf(conjunct, table), set});
     }
   }
-  equatedColumns_ = numbers.size();
 }
 
 void JoinEstimates::describe(Validation& v, const SqlStmtNode& stmt, const SqlTableNode& node,
@@ -181,41 +178,26 @@ JoinEstimates::Effect JoinEstimates::effectOf(SqlLogicExp* exp, int table) const
 std::pair<double, double> JoinEstimates::step(const Progress& before, int table) const {
   const auto& [all, matching, distinct] = tables_[table];
   double found = 1, passed = 1;
-  std::map<std::pair<int, int>, double> equalities;  // to each set of equal columns, its share
-  for (const Link& link : links_[table]) {
-    if (!link.isUsable(before)) continue;
-    if (link.own == kNotSet) {
-      (link.effect.isLookup ? found : passed) *= link.effect.share;
-    } else {
-      double& share = equalities[{link.own, before.sets[link.other]}];
-      share = std::max(share, link.effect.share);
-    }
+  std::map<int, double> equalities;  // by their set, which counts once
+  for (const auto& [others, effect, set] : links_[table]) {
+    if (!std::ranges::all_of(others, [&](int other) { return before.isJoined[other]; })) continue;
+    if (set == kNotSet)
+      (effect.isLookup ? found : passed) *= effect.share;
+    else
+      equalities[set] = std::max(equalities[set], effect.share);
   }
-  for (const auto& [columns, share] : equalities) found *= share;
+  for (const auto& [set, share] : equalities) found *= share;
   const double pairs = before.rows * matching * std::max(found, 1 / all);
   const double cost = before.rows + std::min(before.rows, 1.0) * matching + pairs;
   return {pairs > 0 ? std::max(pairs * passed, 1.0) : 0, before.cost + cost};
 }
 
-JoinEstimates::Progress JoinEstimates::start() const {
-  Progress progress{std::vector<bool>(tables_.size()), std::vector<int>(equatedColumns_)};
-  std::iota(progress.sets.begin(), progress.sets.end(), 0);
-  return progress;
-}
-
-void JoinEstimates::join(Progress& joined, int table) const {
-  std::tie(joined.rows, joined.cost) = step(joined, table);
-  for (const Link& link : links_[table]) {
-    if (link.own == kNotSet || !link.isUsable(joined)) continue;
-    const int own = joined.sets[link.own], other = joined.sets[link.other];
-    std::ranges::replace(joined.sets, own, other);
-  }
-  joined.isJoined[table] = true;
-}
-
 double JoinEstimates::costOf(const Order& order) const {
-  Progress joined = start();
-  for (const int table : order) join(joined, table);
+  Progress joined{std::vector<bool>(tables_.size())};
+  for (const int table : order) {
+    std::tie(joined.rows, joined.cost) = step(joined, table);
+    joined.isJoined[table] = true;
+  }
   return joined.cost - joined.rows;
 }
 
@@ -223,11 +205,12 @@ JoinEstimates::Order JoinEstimates::findOrder() const {
   const int count = static_cast<int>(tables_.size());
   Order best;
   double leastCost = INFINITY;
-  for (int first = 0; first < count; ++first) {
+  for (int start = 0; start < count; ++start) {
     Order order;
-    Progress joined = start();
-    for (int next = first; next != kNotSet;) {
-      join(joined, next);
+    Progress joined{std::vector<bool>(count)};
+    for (int next = start; next != kNotSet;) {
+      std::tie(joined.rows, joined.cost) = step(joined, next);
+      joined.isJoined[next] = true;
       order.push_back(next);
       next = kNotSet;
       std::pair<double, double> least;

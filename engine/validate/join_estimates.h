@@ -5,7 +5,6 @@
 // each. Of another table its indexes tell a little.
 #pragma once
 
-#include <algorithm>
 #include <vector>
 
 #include "engine/validate/validation.h"
@@ -17,9 +16,11 @@ class JoinEstimates {
   // The tables' numbers, in the order in which they are joined.
   using Order = std::vector<int>;
 
-  // `restrictions` has what WHERE demands of each table alone.
+  // `restrictions` has what WHERE demands of each table alone, and `equalities` those between the
+  // columns of two.
   JoinEstimates(Validation& v, const SqlStmtNode& stmt,
-                const std::vector<SqlLogicExp*>& restrictions);
+                const std::vector<SqlLogicExp*>& restrictions,
+                const std::vector<SqlCond*>& equalities);
 
   // Without the rows of the result, which are the same in every order.
   double costOf(const Order& order) const;
@@ -38,21 +39,16 @@ class JoinEstimates {
     double share;
     bool isLookup;
   };
-  struct Progress {
-    std::vector<bool> isJoined;
-    // The number of the set to which each equated column belongs. Once a.x = b.x AND b.x = c.x has
-    // made a set of three, a.x = c.x leaves no fewer rows.
-    std::vector<int> sets;
-    double rows = 1, cost = 0;
-  };
   struct Link {
     std::vector<int> others;  // the tables that it needs beside its own
     Effect effect;
-    int own = kNotSet, other = kNotSet;  // the columns that it equates, if it does only that
-
-    bool isUsable(const Progress& joined) const {
-      return std::ranges::all_of(others, [&](int table) { return joined.isJoined[table]; });
-    }
+    // Of an equality, the columns that are equal by it and others: after a.x = b.x AND b.x = c.x,
+    // a.x = c.x leaves no fewer rows.
+    int set;
+  };
+  struct Progress {
+    std::vector<bool> isJoined;
+    double rows = 1, cost = 0;
   };
 
   void describe(Validation& v, const SqlStmtNode& stmt, const SqlTableNode& node,
@@ -62,12 +58,9 @@ class JoinEstimates {
   Effect effectOf(SqlLogicExp* exp, int table) const;
   // The number of rows and the cost after one more table.
   std::pair<double, double> step(const Progress& before, int table) const;
-  Progress start() const;
-  void join(Progress& joined, int table) const;
 
   std::vector<Table> tables_;
   std::vector<std::vector<Link>> links_;  // by table
-  int equatedColumns_ = 0;
 };
 
 }  // namespace engine

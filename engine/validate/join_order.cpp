@@ -122,13 +122,14 @@ void settleOrder(const Validation& v, JoinStrategies& strategies, int best) {
 
 // Another provider may have been written for the order that its indexes ask for.
 void preferFewerRows(Validation& v, SqlStmtNode& stmt,
-                     const std::vector<SqlLogicExp*>& restrictions) {
+                     const std::vector<SqlLogicExp*>& restrictions,
+                     const std::vector<SqlCond*>& joinConds) {
   if (!joinsByAnyCondition(v.connection) && !v.connection.distribution) return;
   std::vector<SqlTableNode*> settled(stmt.tables.begin(), stmt.tables.end());
   std::ranges::stable_sort(settled, {}, &SqlTableNode::processOrder);
   JoinEstimates::Order order;
   for (const SqlTableNode* table : settled) order.push_back(table->number);
-  const JoinEstimates estimates(v, stmt, restrictions);
+  const JoinEstimates estimates(v, stmt, restrictions, joinConds);
   const JoinEstimates::Order better = estimates.findOrder();
   const double cost = estimates.costOf(order), lessCost = estimates.costOf(better);
   TRACE(TM_INFORMATION,
@@ -171,7 +172,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   for (const JoinOrderTableInfo& info : tables) restrictions.push_back(info.restriction);
   JoinStrategies strategies(v, stmt, std::move(tables), joinConds);
   settleOrder(v, strategies, best);
-  preferFewerRows(v, stmt, restrictions);
+  preferFewerRows(v, stmt, restrictions, joinConds);
 }
 
 // Only then does each value that equals a constant in one column equal it in the other.
