@@ -421,7 +421,7 @@ class ExpressionValidator {
         function && function->result == ResultIs::kConverted && isNumber(node.resultType);
     for (int i = 0; function && i < node.arguments.size(); ++i)
       if (makesNumber || function->takesNumber(i)) takeSumAsNumber(v_, *node.arguments[i]);
-    validateScalarFunctionResultType(node);
+    validateScalarFunctionResultType(exp);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }
 

@@ -218,7 +218,7 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
     for (SqlValExp* operand : operands) takeAsNumber(v, *operand);
     if (exp.call && exp.call->function && exp.call->function->typingArgument()) {
       exp.call->resultType = exp.call->function->resultType.code;
-      validateScalarFunctionResultType(*exp.call);
+      validateScalarFunctionResultType(exp);
     }
   }
   generateValueType(v.tree, exp);

@@ -257,7 +257,8 @@ XoType typeOfConvert(SqlScalarCall& call) {
 }
 
 // For a function that has the type of one of its arguments, counted from 1.
-XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
+XoType getScalarFunctionResultType(const SqlValExp& exp, int argument) {
+  SqlScalarCall& call = *exp.call;
   TRACE(TM_INFORMATION,
         "dam_get_scalar_func_result_type() Scalar Function:%s result is set to type of argument:%d",
         call.name, argument);
@@ -271,14 +272,11 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   }
   if (argument < 1 || argument > call.arguments.size())
     fail(Message::WrongArgumentCount, call.name, argument);
-  // Of an IFNULL or a DECODE the first result that has a type, as a in IFNULL(NULL, a).
-  const auto mayTell = [&](int i) {
-    return call.function->mayGive(i, call.arguments.size()) && hasType(*call.arguments[i]);
-  };
-  int typing = argument - 1;
-  for (int i = call.arguments.size(); --i >= argument - 1;)
-    if (mayTell(i)) typing = i;
-  const XoType type = call.arguments[typing]->resultType.code;
+  // IFNULL(NULL, a) has the type of a.
+  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
+  const auto typed = std::ranges::find_if(results, [](auto* result) { return hasType(*result); });
+  const SqlValExp& typing = typed == results.end() ? *call.arguments[argument - 1] : **typed;
+  const XoType type = typing.resultType.code;
   // Clients fill a CHAR with blanks up to its size.
   return type == SQL_CHAR ? SQL_VARCHAR : type == SQL_WCHAR ? SQL_WVARCHAR : type;
 }
@@ -464,10 +462,11 @@ void validateScalarFunction(const Validation& v, SqlScalarCall& call) {
   if (call.scale == kNotSet) call.scale = function->scale;
 }
 
-void validateScalarFunctionResultType(SqlScalarCall& call) {
+void validateScalarFunctionResultType(const SqlValExp& exp) {
+  SqlScalarCall& call = *exp.call;
   // Such a code is no type, but stands for "the type of argument n": see SqlScalarDesc.
   if (call.resultType <= SqlScalarDesc::kArgumentTypes && call.resultType != XO_TYPE_NONE) {
-    call.resultType = getScalarFunctionResultType(call, call.function->typingArgument());
+    call.resultType = getScalarFunctionResultType(exp, call.function->typingArgument());
   }
   if (call.resultType == XO_TYPE_NONE) {
     failWithText(Message::UnsupportedFunction,
