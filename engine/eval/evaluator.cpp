@@ -58,11 +58,12 @@ Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view 
 }
 
 Value withZeros(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {
-  // So many may come from a DOUBLE or a marker, whose places nobody knows.
-  constexpr int kPlacesOfDouble = 15;
+  // So many have a quotient, and what comes from a DOUBLE or from another database's bare NUMERIC.
+  // Nobody has asked for these zeros.
+  constexpr int kPlacesOfQuotient = 6;
   const int places = expression.resultType.scale;
   if (!isText(wanted) || !isDecimal(value.type) || value.isNull() || expression.isLiteral() ||
-      places >= kPlacesOfDouble || DecimalDigits(value.text()).places() > places)
+      places >= kPlacesOfQuotient || DecimalDigits(value.text()).places() > places)
     return value;
   return convertNumericText(value, places, arena);
 }

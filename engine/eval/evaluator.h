@@ -56,8 +56,8 @@ class Subqueries {
 // A text must be all of the number that it is taken for, or empty, which is 0.
 Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view advice = {});
 
-// The value of `expression` for a conversion. What a decimal becomes as a text is what clients are
-// shown: 119.60 and not 119.6.
+// The value of `expression` for a conversion. A decimal that becomes a text has the places of its
+// type: 119.60 and not 119.6.
 Value withZeros(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena);
 
 // Whether any operand of an AND or an OR decides it. One that fails, as x / y = 2 where y is 0,
