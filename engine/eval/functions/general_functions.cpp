@@ -36,9 +36,11 @@ Value ifNull(Call& call) {
 [[noreturn, gnu::cold]] void failForText(const Call& call, const Value& value, XoType type) {
   const SqlColNode* column = call.node().arguments.back()->column();
   recordText(value, type, column ? formatted(" in Column:%ls", column->name) : "");
+  if (isDecimal(type)) recordCause(Conversion::BadDecimal);
   throw Failure{};
 }
 
+// Of '2 pcs' an INTEGER or a DOUBLE is 2, but a NUMERIC takes only the text of a number.
 Value converted(Call& call) {
   const Value& value = call.raw(0);
   const XoType type = resultType(call);
@@ -48,8 +50,11 @@ Value converted(Call& call) {
     return isText(value.type) &&
            convertValue(whole, type, call.arena(), result) != Conversion::OutOfRange;
   };
-  if (!succeedsQuietly([&] { result = call.converted(0, type); }, isBadText))
-    failForText(call, value, type);
+  const auto convert = [&] {
+    const bool isWhole = isText(value.type) && isDecimal(type);
+    result = isWhole ? operandAs(value, type, call.arena()) : call.converted(0, type);
+  };
+  if (!succeedsQuietly(convert, isBadText)) failForText(call, value, type);
   return result;
 }
 
