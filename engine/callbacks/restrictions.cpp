@@ -190,10 +190,15 @@ class RestrictionCopier {
     if (op & kOpIsNull) return {{copyOf(condition, op)}};
     if (op & kOpIn) return resolveIn(condition);
     const SqlRow* outer = node_.run->outerRow();
-    Value values[2] = {evaluation_->evaluate(*condition.right, outer)};
-    if (condition.third) values[1] = evaluation_->evaluate(*condition.third, outer);
-    if (op & kOpLike) return resolveLike(condition, values[0], values[1]);
-    return resolveComparison(condition, op, values[0], values[1]);
+    const XoType type = comparisonType(condition);
+    const auto compared = [&](const SqlValExp* e) {
+      return e ? comparedValue(*e, evaluation_->evaluate(*e, outer), type, op,
+                               evaluation_->scratch())
+               : Value{};
+    };
+    const Value right = compared(condition.right), third = compared(condition.third);
+    return op & kOpLike ? resolveLike(condition, right, third)
+                        : resolveComparison(condition, op, right, third);
   }
 
   Term resolveLike(const SqlCond& condition, const Value& pattern, const Value& escape) {
@@ -247,10 +252,7 @@ class RestrictionCopier {
   bool toColumnType(Value& value, const SqlCond& condition, bool& exact) {
     Arena& arena = evaluation_->scratch();
     const XoType type = condition.left->column()->type.code;
-    const XoType compared =
-        condition.compareType != XO_TYPE_NONE
-            ? condition.compareType
-            : comparisonType(*condition.left, condition.right, condition.third, condition.op);
+    const XoType compared = comparisonType(condition);
     if (value.isNull()) value = Value::null(type);
     if (value.isNull() || type == XO_TYPE_ANY) return true;
     if (!makeComparable(value, compared, arena)) return false;

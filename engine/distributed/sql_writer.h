@@ -103,6 +103,7 @@ class SqlWriter {
   bool isFiner(const Value& value, const SqlCond& cond) const;
   void finerValue(const SqlCond& cond, SqlValExp& column, uint32_t op, const Value& value);
   Value forComparison(Value value, const SqlCond& cond);
+  Value comparedWith(const SqlValExp& exp, const SqlCond& cond);
   static bool isRounded(const Value& value);
   void formatCompared(const Value& value, const SqlCond& cond);
 

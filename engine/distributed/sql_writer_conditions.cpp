@@ -79,8 +79,7 @@ void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
     operand(*each->cond->right, *each->cond);
   }
   // The values may all be the same.
-  const Value value =
-      forComparison(valueOf(*alternatives.front()->cond->right, first.compareType), first);
+  const Value value = comparedWith(*alternatives.front()->cond->right, first);
   put(isFiner(value, first) || isReplaced(*first.left) ? ", NULL)" : ")");
 }
 
@@ -140,13 +139,12 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
   }
   if (isText(cond.compareType)) {
     std::optional<Value> value;
-    if (target_.lacksCharacters() && target_.isFixed(*right))
-      value = forComparison(valueOf(*right, cond.compareType), cond);
+    if (target_.lacksCharacters() && target_.isFixed(*right)) value = comparedWith(*right, cond);
     return textComparison(cond, *left, op, value, [&] { operand(*right, cond); });
   }
   if (target_.dialect().seeksAsStored && target_.isFixed(*right) &&
       !target_.isWritten(*right, cond)) {
-    const Value value = forComparison(valueOf(*right, cond.compareType), cond);
+    const Value value = comparedWith(*right, cond);
     // Nor does an unsigned column hold a negative number, or a YEAR what follows 2155.
     constexpr int kLastYear = 2155;
     const bool isBeyond =
@@ -227,7 +225,7 @@ void SqlWriter::range(const SqlCond& cond) {
   const bool needsAll = query.isQuery() && cond.op & (kOpNot | kOpAll);
   for (const Value& value : needsAll ? found : std::span<const Value>()) {
     Value compared = value;
-    if (!makeComparable(compared, cond.compareType, memory_))
+    if (!makeComparable(compared, cond.compareType, memory_, cond.op))
       convertFound(value, cond.compareType, memory_);
   }
   if (cond.op & kOpIn) return formatInValues(cond, std::move(values));
@@ -368,7 +366,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
     isSought(exp, cond) ? formatColumn(*exp.column()) : written(exp);
     return put(asNumber ? dialect.afterBoolean : "");
   }
-  const Value value = forComparison(valueOf(exp, cond.compareType), cond);
+  const Value value = comparedWith(exp, cond);
   // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.
   const bool besideColumn = cond.left->evalClass == EvalClass::kColumn &&
                             !target_.isFixed(*cond.left) && !target_.isMoney(*cond.left->column());
@@ -378,12 +376,18 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   bound ? marker(value) : formatCompared(value, cond);
 }
 
+Value SqlWriter::comparedWith(const SqlValExp& exp, const SqlCond& cond) {
+  const XoType type = cond.compareType;
+  return forComparison(comparedValue(exp, valueOf(exp, type), type, cond.op, memory_), cond);
+}
+
 // In the type of the comparison, and beside a translated column as its code. A value that can't be
 // converted makes the comparison unknown, as a NULL does. So does a text with blanks at its end if
 // only those of the column don't count.
 Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
   const DamConn& connection = target_.statement().connection;
-  if (!makeComparable(value, cond.compareType, memory_)) return Value::null(cond.compareType);
+  if (!makeComparable(value, cond.compareType, memory_, cond.op))
+    return Value::null(cond.compareType);
   if (isText(value.type) && !value.isNull()) {
     const Value shorter = withoutBlanks(value);
     if (shorter.length < value.length && dropsBlanks(connection, cond, cond.left))

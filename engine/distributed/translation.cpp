@@ -10,8 +10,6 @@
 #include "engine/tree/factory.h"
 #include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
-#include "engine/types/conversion.h"
-#include "engine/types/number_text.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -155,66 +153,6 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
   }
 }
 
-// A column of numbers in `exp` that comes from SQLite, perhaps by way of a query in FROM; or null.
-const SqlColNode* looseNumberIn(DistributedConnection& connection, SqlValExp* exp) {
-  if (!exp || !isNumber(exp->resultType.code)) return nullptr;
-  const auto isLoose = [&](const SqlTableNode* table) {
-    return table->location && connection.connectedDatabase(table->location->database)
-                                  .provider->dialect()
-                                  .storesAnything;
-  };
-  for (const SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement)) {
-    SqlTableNode* const table = column->table;
-    if (!table || !isNumber(column->type.code)) continue;
-    if (table->query ? std::ranges::any_of(nodesOf<SqlTableNode>(table->query), isLoose)
-                     : isLoose(table))
-      return column;
-  }
-  return nullptr;
-}
-
-// Beside a number, the engine takes '2024-01-05' for 2024 and an empty text for 0. To SQLite
-// neither is a number. There age = '' finds what .import has stored for a missing one, and here it
-// is NULL. So UPDATE ... SET age = NULL WHERE age = '' would lose each age of 0.
-void refuseTextsBesideNumbers(DistributedConnection& connection,
-                              const std::vector<SqlValExp*>& compared) {
-  const SqlColNode* column = nullptr;
-  for (SqlValExp* exp : compared)
-    if (!column) column = looseNumberIn(connection, exp);
-  if (!column) return;
-  for (SqlValExp* exp : compared) {
-    if (!exp) continue;
-    if (exp->holds(SqlValType::kParam)) exp->value->param.takesNoOtherText = true;
-    if (!exp->holds(SqlValType::kLiteral) || !isText(exp->value->value.type)) continue;
-    const std::string text = displayText(exp->value->value);
-    const std::string_view number = platform::trim(text, kWhiteSpace);
-    if (readNumber(number).isWhole()) continue;
-    const char* hint = number.empty() ? " Find missing ones with IS NULL." : "";
-    // A script that runs each day meets days without an 'n/a'.
-    if (!number.empty() && takesAnything(*column))
-      hint = " It holds no texts now. Its CAST to VARCHAR can be compared with any.";
-    addErrorWithState("22018",
-                      formatted("'%s' is not a number. Column:%ls.%s", text, column->name, hint));
-    throw Failure{};
-  }
-}
-
-void refuseTextsBesideNumbers(DistributedConnection& connection, SqlStmtNode& query) {
-  for (const SqlCond* cond : nodesOf<SqlCond>(&query)) {
-    if (cond->op & kOpLike) continue;
-    std::vector<SqlValExp*> compared = {cond->left, cond->right, cond->third};
-    if (const SqlStmtNode* const list = rangeOf(*cond)) {
-      for (const SqlUpdateSetList* row : list->rows) compared.push_back(row->front()->value);
-    }
-    refuseTextsBesideNumbers(connection, compared);
-  }
-  for (const SqlCase* each : nodesOf<SqlCase>(&query)) {
-    std::vector<SqlValExp*> compared = {each->operand};
-    for (const SqlCaseWhen* when : each->whens) compared.push_back(when->match);
-    refuseTextsBesideNumbers(connection, compared);
-  }
-}
-
 }  // namespace
 
 bool planTranslation(DamStmt& statement) {
@@ -230,7 +168,6 @@ bool planTranslation(DamStmt& statement) {
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
     for (SqlCond* cond : nodesOf<SqlCond>(&global))
       nameCallsBesideCodes(*statement.queryTree, *cond);
-    refuseTextsBesideNumbers(connection, global);
     for (SqlColNode* column : connection.oddColumnsIn(global)) column->operatorSupport &= ~kOpEqual;
     return false;
   }

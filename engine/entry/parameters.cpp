@@ -264,31 +264,19 @@ bool Parameters::storesAsGiven(const Marker& marker, SqlValNode& place) {
   return convertGiven(marker, column->type.code, stored, place.value) == Conversion::Done;
 }
 
-// A value that is compared keeps its true size: id < ? with 2.5 is not id < 2. One that is stored
-// is held to the stricter rules of convertForStoring.
+// A value that is compared keeps its true size: id < ? with 2.5 is not id < 2.
 Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const SqlParam& param,
                                     Value& result) {
   Value given = marker.given;
-  if (!given.isNull()) {
-    // A date comes as its text, which begins like a number: the year.
-    if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
-    if (isText(marker.givenType) && isNumber(wanted)) {
-      const std::string text = displayText(given);
-      if ((param.compared && platform::trim(text, kWhiteSpace).empty()) ||
-          (param.takesNoOtherText && !readNumber(text).isWhole()))
-        return Conversion::NotANumber;
-    }
-    if (isFloating(marker.givenType)) given = approximateFor(given, wanted, param, values_);
-  }
-  const bool isCompared = param.compared;
-  if (isCompared && (isInteger(wanted) || wanted == SQL_DATE)) {
+  if (!given.isNull() && isFloating(marker.givenType))
+    given = approximateFor(given, wanted, param, values_);
+  if (param.compared && (isInteger(wanted) || wanted == SQL_DATE)) {
     result = given;
     if (makeComparable(result, wanted, values_)) return Conversion::Done;
   }
   const bool isInfiniteOrNaN = given.isLiteral() && isFloating(given.type) && isDecimal(wanted);
   if (isInfiniteOrNaN) return Conversion::OutOfRange;
-  const Conversion outcome =
-      (isCompared ? convertValue : convertForStoring)(given, wanted, values_, result);
+  const Conversion outcome = convertForStoring(given, wanted, values_, result);
   if (outcome == Conversion::Done && isDecimal(result.type)) result = plainDecimal(result, values_);
   return outcome;
 }

@@ -94,6 +94,27 @@ Value asPlainDigits(const Value& value, Arena& arena) {
   return Decimal::parse(number.text()).toValue(SQL_DECIMAL, arena);
 }
 
+[[noreturn]] void refuseGiven(const Value& value, XoType type, const SqlColNode* column) {
+  const std::string text = displayText(value);
+  const bool isDate = isDateTime(type);
+  // Whoever deletes WHERE qty = '' doesn't mean the rows with 0. And a script that runs each day
+  // meets days without an 'n/a'.
+  const char* const way =
+      !isNumber(type)                ? ""
+      : platform::trim(text).empty() ? " Find missing ones with IS NULL."
+      : column && column->traits & kColumnTakesAnything
+          ? " It holds no texts now. Its CAST to VARCHAR can be compared with any."
+          : "";
+  addErrorWithState(isDate ? "22007" : "22018",
+                    formatted("'%s' is not a %s.%s%ls%s%s%s", text,
+                              isNumber(type) ? "number"
+                              : isDate       ? "valid date or time"
+                                             : getSqlTypeName(type),
+                              column ? " Column:" : "", column ? column->name : WideText(),
+                              column ? "." : "", way, adviceOn(value, type)));
+  throw Failure{};
+}
+
 template <class Char>
 int matchLoosely(const Char* pattern, const Char* text) {
   if (!pattern || !text) return -1;
@@ -126,10 +147,10 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   return type;
 }
 
-void setComparisonType(SqlCond& condition) {
-  if (condition.compareType == XO_TYPE_NONE)
-    condition.compareType =
-        comparisonType(*condition.left, condition.right, condition.third, condition.op);
+XoType comparisonType(const SqlCond& condition) {
+  return condition.compareType != XO_TYPE_NONE
+             ? condition.compareType
+             : comparisonType(*condition.left, condition.right, condition.third, condition.op);
 }
 
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
@@ -175,11 +196,18 @@ unsigned likeFlags(const DamConn& connection, const SqlValExp* left) {
   return flags;
 }
 
-bool makeComparable(Value& value, XoType type, Arena& arena) {
+bool makeComparable(Value& value, XoType type, Arena& arena, uint32_t op) {
   value = flatten(value, arena);
   if (value.type == type || value.isNull()) return converts(value, type, arena);
-  if (isInteger(type) &&
-      (isNumber(value.type) || (isText(value.type) && converts(value, SQL_NUMERIC, arena)))) {
+  if (isText(value.type) && isNumber(type)) {
+    const auto read = op & kOpOrder ? convertValue : convertOperand;
+    Value number;
+    if (read(value, isInteger(type) ? SQL_NUMERIC : type, arena, number) != Conversion::Done ||
+        number.isNull())
+      return incomparable(value, type);
+    value = number;
+  }
+  if (isInteger(type) && isNumber(value.type)) {
     narrowIfExact(value, type, arena);
     return true;
   }
@@ -196,10 +224,19 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
   return true;
 }
 
+Value comparedValue(const SqlValExp& operand, const Value& value, XoType type, uint32_t op,
+                    Arena& arena, const SqlColNode* column) {
+  const bool isGiven = isConstant(operand) && !operand.query();
+  Value compared = asWritten(operand, value, type, arena);
+  if (makeComparable(compared, type, arena, isGiven ? +kOpEqual : op)) return compared;
+  if (isGiven) refuseGiven(value, type, column);
+  return Value::null(type);
+}
+
 Value convertFound(const Value& value, XoType type, Arena& arena) {
   constexpr size_t kLongestShown = 60;
   Value result;
-  const Conversion outcome = convertValue(value, type, arena, result);
+  const Conversion outcome = convertOperand(value, type, arena, result);
   if (outcome == Conversion::Done) return result;
   if (!isText(value.type) || outcome == Conversion::OutOfRange) return convert(value, type, arena);
   addErrorWithState(
@@ -225,11 +262,10 @@ Value asUsualText(const Value& text, XoType type, Arena& arena) {
   if (text.isNull() || !isText(text.type)) return text;
   Value value = text;
   // A program may have written 16 digits of a DOUBLE. But 7.5 is no INTEGER, nor noon a DATE.
-  const bool says = isDateTime(type)
-                        ? makeComparable(value, type, arena)
-                        : convertForStoring(text, isFloating(type) ? type : SQL_DECIMAL, arena,
-                                            value) == Conversion::Done;
-  return says && makeComparable(value, text.type, arena) ? value : text;
+  return makeComparable(value, isInteger(type) ? SQL_DECIMAL : type, arena) &&
+                 makeComparable(value, text.type, arena)
+             ? value
+             : text;
 }
 
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {

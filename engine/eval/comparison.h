@@ -11,13 +11,12 @@
 
 namespace engine {
 
-// Sets `compareType` unless it is set; fails for types that can't be compared. The evaluator does
-// this itself for a condition that planning hasn't seen.
-void setComparisonType(SqlCond& condition);
-
-// The type that it would set for these operands; `right` and `third` may be null.
+// The type in which the operands are compared; `right` and `third` may be null. Fails for types
+// that can't be compared.
 XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third,
                       uint32_t op = kOpEqual);
+// The same for a condition: its `compareType`, if planning has set that.
+XoType comparisonType(const SqlCond& condition);
 
 // The flags for compareByType and compareValues, by the connection's options and by the columns
 // among the operands, or behind their subqueries. Case doesn't count if one of these ignores it.
@@ -36,10 +35,18 @@ Value withoutBlanks(const Value& text);
 // The same as LikeFlags.
 unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
 
-// Makes `value` fit for a comparison in `type`; false if it can't be converted. Where an integer
-// type or DATE can't hold it exactly (2.5, a time of day) it keeps its true value in a wider type,
-// so results are to be compared with compareValues.
-bool makeComparable(Value& value, XoType type, Arena& arena);
+// Makes `value` fit for a comparison in `type`; false if it can't be converted. Beside a number a
+// text must be one as a whole, blanks aside, or '13-B' would equal 13. Only where texts are ordered
+// by `op` does the number in front count: the house 12a is beyond 9. Where an integer type or DATE
+// can't hold the value exactly (2.5, a time of day) it keeps its true value in a wider type, so
+// results are to be compared with compareValues.
+bool makeComparable(Value& value, XoType type, Arena& arena, uint32_t op = kOpEqual);
+
+// `value`, which is that of `operand`, for a comparison in `type`; NULL if it can't be had there.
+// But what the statement or a marker gives must fit, also in an order. If it doesn't, this fails,
+// and names the `column` beside it.
+Value comparedValue(const SqlValExp& operand, const Value& value, XoType type, uint32_t op,
+                    Arena& arena, const SqlColNode* column = nullptr);
 
 // The value of a subquery that makeComparable refused in `type`. One that is of no use there fails,
 // and is named.

@@ -33,9 +33,7 @@ class BoundCondition {
         right_(condition.right, lasts),
         third_(condition.third, lasts) {
     if (op_ & (kOpIsNull | kOpExists | kOpUnique | kOpLike)) return;
-    type_ = condition.compareType != XO_TYPE_NONE
-                ? condition.compareType
-                : comparisonType(*condition.left, condition.right, condition.third, condition.op);
+    type_ = comparisonType(condition);
     const DamConn& connection = evaluator.statement().connection;
     flags_ = comparisonFlags(connection, condition);
     for (Operand* const each : {&left_, &right_, &third_})
@@ -159,9 +157,8 @@ class BoundCondition {
       }
     }
     Arena& scratch = evaluator_.scratch();
-    Value value = asWritten(*operand.expression, evaluator_.evaluate(*operand.expression, row),
-                            type_, scratch);
-    if (!makeComparable(value, type_, scratch)) value = Value::null(type_);
+    Value value = comparedValue(*operand.expression, evaluator_.evaluate(*operand.expression, row),
+                                type_, op_, scratch);
     if (operand.dropsBlanks) value = withoutBlanks(value);
     if (operand.constant) operand.known = copyValue(value, evaluator_.notes_);
     return value;
@@ -179,7 +176,7 @@ class BoundCondition {
   Truth compare(uint32_t op, const Value& a, Operand& operand, const SqlRow* row) {
     Value b = fetch(operand, row);
     if (a.isNull() || b.isNull()) return Truth::Unknown;
-    if (type_ == XO_TYPE_ANY && !makeComparable(b, a.type, evaluator_.scratch()))
+    if (type_ == XO_TYPE_ANY && !makeComparable(b, a.type, evaluator_.scratch(), op))
       return Truth::Unknown;
     return truthOf(isComparisonTrue(op, orderOf(a, b)));
   }
@@ -263,10 +260,10 @@ class BoundCondition {
     size_t count = 0;
     for (size_t i = 0; i < given.size(); ++i) {
       Value value =
-          isList ? asWritten(*query.rows[i]->front()->value, given[i], type, scratch) : given[i];
-      // One that doesn't convert counts as a NULL in a list; from a subquery it is an error.
-      if (!makeComparable(value, type, scratch))
-        value = isList ? Value::null(type) : convertFound(value, type, scratch);
+          isList ? comparedValue(*query.rows[i]->front()->value, given[i], type, op_, scratch)
+                 : given[i];
+      if (!isList && !makeComparable(value, type, scratch, op_))
+        value = convertFound(value, type, scratch);
       if (right_.dropsBlanks) value = withoutBlanks(value);
       if (value.isNull()) {
         candidates.hasNull = true;
@@ -494,7 +491,12 @@ bool Evaluator::neverHolds(const SqlLogicExp* where) {
             !(query && query->rows.find([](auto* r) { return !isConstant(*r->front()->value); })));
   };
   if (!isPlain(condition.right) || !isPlain(condition.third)) return false;
-  if (isPlain(condition.left)) return !holds(condition, nullptr);
+  if (isPlain(condition.left)) {
+    // A failure is left to the first row that needs this condition.
+    bool mayHold = true;
+    succeedsQuietly([&] { mayHold = holds(condition, nullptr); });
+    return !mayHold;
+  }
   // Nothing equals, exceeds or is IN an empty result.
   SqlStmtNode* query = condition.right ? condition.right->query() : nullptr;
   const bool never = query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&

@@ -319,9 +319,9 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
     if (a.isNull() || b.isNull()) return false;
     XoType type = comparisonType(*choice.operand, when->match, nullptr);
     if (type == XO_TYPE_ANY) type = a.type;
-    a = asWritten(*choice.operand, a, type, scratch_);
-    b = asWritten(*when->match, b, type, scratch_);
-    return makeComparable(a, type, scratch_) && makeComparable(b, type, scratch_) &&
+    a = comparedValue(*choice.operand, a, type, kOpEqual, scratch_);
+    b = comparedValue(*when->match, b, type, kOpEqual, scratch_);
+    return !a.isNull() && !b.isNull() &&
            compareValues(
                a, b, comparisonFlags(statement_.connection, {choice.operand, when->match})) == 0;
   });

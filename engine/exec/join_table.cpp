@@ -96,7 +96,8 @@ bool JoinKeys::append(size_t part, const Side& side, const SqlRow& row) {
   }
   if (value.isNull()) return false;
   const XoType type = side.compareType;
-  if (value.type != type && !makeComparable(value, type, evaluator_.scratch())) return false;
+  const uint32_t op = side.isRange ? kOpOrder : kOpEqual;
+  if (value.type != type && !makeComparable(value, type, evaluator_.scratch(), op)) return false;
   // SQLite's INTEGER may hold more than 32 bits, as a barcode that is a text in the other table.
   if (!side.isRange && isInteger(type) && !isInteger(value.type))
     makeComparable(value, SQL_BIGINT, evaluator_.scratch());

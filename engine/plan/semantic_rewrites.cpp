@@ -73,40 +73,20 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
     typeMarkers(row->front()->value, type, scale);
 }
 
-// Whoever deletes WHERE qty = '' doesn't mean the rows with 0.
-bool isBlankForNumber(const Value& value, XoType type) {
-  return isNumber(type) && isText(value.type) && platform::trim(displayText(value)).empty();
-}
-
-[[noreturn]] void refuseLiteral(const SqlValExp& literal, XoType type, const SqlCond& cond) {
-  const SqlColNode* column = nullptr;
-  for (const SqlValExp* operand : {cond.left, cond.right, cond.third})
-    if (operand && operand->column()) column = operand->column();
-  const bool isDate = isDateTime(type);
-  addErrorWithState(
-      isDate ? "22007" : "22018",
-      formatted("'%s' is not a %s.%s%ls%s%s", displayText(literal.value->value),
-                isNumber(type) ? "number"
-                : isDate       ? "valid date or time"
-                               : getSqlTypeName(type),
-                column ? " Column:" : "", column ? column->name : WideText(),
-                !column                                        ? ""
-                : isBlankForNumber(literal.value->value, type) ? ". Find missing ones with IS NULL."
-                                                               : ".",
-                formOf(type)));
-  throw Failure{};
-}
-
 // A number that the type can't hold exactly stays as it is, and is compared by its true value.
 void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type, const SqlCond& cond) {
+  for (const SqlUpdateSetList* row : exp.query() ? exp.query()->rows : SqlValueRows())
+    typeLiteral(tree, *row->front()->value, type, cond);
   if (!exp.holds(SqlValType::kLiteral) || exp.setFunctions || exp.negated || isLong(type)) return;
   // A sum is a BIGINT. Beside one, a provider gets an INTEGER as it was written.
   if (cond.left->setFunctions & kSetSum && type == SQL_BIGINT &&
       exp.value->value.type == SQL_INTEGER)
     return;
+  const SqlColNode* column = nullptr;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third})
+    if (operand && operand->column() && !operand->column()->isStar()) column = operand->column();
   Arena arena;
-  Value value = asWritten(exp, exp.value->value, type, arena);
-  if (!makeComparable(value, type, arena)) refuseLiteral(exp, type, cond);
+  const Value value = comparedValue(exp, exp.value->value, type, cond.op, arena, column);
   if (value.type == type) exp.value->value = copyValue(value, tree);
 }
 
@@ -169,7 +149,6 @@ void describeInput(XoType type, SqlParam& param) {
            .precision = listed ? size->precision : kOtherSize,
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
            .isFree = param.isFree,
-           .takesNoOtherText = param.takesNoOtherText,
            .takesNoDigits = param.takesNoDigits};
 }
 
@@ -178,7 +157,7 @@ SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {
   for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
     SqlCond* const cond = node->cond;
     if (!cond || (cond->op & kNotBetween) != kNotBetween) continue;
-    setComparisonType(*cond);
+    cond->compareType = comparisonType(*cond);
     const auto side = [&](uint32_t op, SqlValExp* bound) {
       SqlCond* comparison = makeCondition(tree, op, cond->left, bound);
       comparison->compareType = cond->compareType;
@@ -197,8 +176,7 @@ void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
       fail(Message::OperatorOnLongData, cond.op);
     }
   }
-  setComparisonType(cond);
-  const XoType type = cond.compareType;
+  const XoType type = cond.compareType = comparisonType(cond);
   if ((cond.op & kOpLike) && !isText(type)) refuse(Message::LikeNeedsText, "DATE LIKE");
   if (type == XO_TYPE_ANY || type == SQL_LONGVARBINARY) return;
   int scale = 0;

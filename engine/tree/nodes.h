@@ -162,9 +162,8 @@ struct SqlParam {
   bool isFree = false;
   // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
-  bool inQuotient = false;        // where 20 counts as 20.0
-  bool takesNoOtherText = false;  // than that of a number: '12abc' isn't 12, nor '' 0
-  bool takesNoDigits = false;     // as a text, which refuseTextOfNumber is for
+  bool inQuotient = false;     // where 20 counts as 20.0
+  bool takesNoDigits = false;  // as a text, which refuseTextOfNumber is for
 };
 
 enum class SqlValType : int16_t {

@@ -189,7 +189,7 @@ Conversion fromNumber(std::string_view number, XoType type, Arena& arena, Value&
   return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
 }
 
-// What a CAST or a comparison takes for a number: of "2 pcs" the 2, and an empty text for NULL.
+// What a CAST or an order takes for a number: of "2 pcs" the 2, and an empty text for NULL.
 Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value& result) {
   constexpr size_t kYearDigits = 4;
   if (isDateTime(type)) return fromDateText(text, type, arena, result, kYearDigits);
@@ -342,7 +342,15 @@ void recordText(const Value& text, XoType type, std::string_view place, std::str
   constexpr size_t kLongestShown = 60;
   addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.%s%s",
                                        platform::cutText(displayText(text), kLongestShown), place,
-                                       getSqlTypeName(type), formOf(type), advice));
+                                       getSqlTypeName(type), adviceOn(text, type), advice));
+}
+
+std::string_view adviceOn(const Value& given, XoType type) {
+  if (!isNumber(type)) return formOf(type);
+  const std::string text = displayText(given);
+  return text.find(':') != text.npos ? " A duration is its seconds: write 30 * 60 for half an hour."
+         : text.find(',') != text.npos ? " Write numbers as 1234.5."
+                                       : "";
 }
 
 Value convert(const Value& value, XoType type, Arena& arena) {

@@ -33,8 +33,8 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 // text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
-// The same for an operand of an expression or a function, which must be all that the text says:
-// beside an INTEGER, '19.99' isn't 19, and 'nan' is no number. An empty one is NULL.
+// The same for an operand of a comparison, an expression or a function: it must be all that the
+// text says. Beside an INTEGER, '19.99' isn't 19, and 'nan' is no number. An empty one is NULL.
 Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result);
 
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an
@@ -45,6 +45,9 @@ bool recordCause(Conversion outcome, std::string_view destination = {});
 // Records which text is no value of `type`, and where it stands, as " in Column:code".
 void recordText(const Value& text, XoType type, std::string_view place = {},
                 std::string_view advice = {});
+
+// How to write what `given`, which is no value of `type`, may have meant; begins with a blank.
+std::string_view adviceOn(const Value& given, XoType type);
 
 // Converts or fails, with the cause or else "Error converting value from type...".
 Value convert(const Value& value, XoType type, Arena& arena);

@@ -1,8 +1,8 @@
 // The number that a text begins with: where it ends, and what follows. All who take a text for a
 // number ask here, and differ only in what may follow.
 //
-//   CAST and comparisons     what ends the number, such as a unit: `endsThere`
-//   expressions, storing     nothing: `isWhole`
+//   CAST to INTEGER or DOUBLE, and the order of texts   what ends it, as a unit: `endsThere`
+//   all else                                            nothing: `isWhole`
 //
 // A field of a stored file is read more leniently, by `convertText`.
 #pragma once

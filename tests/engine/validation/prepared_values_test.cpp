@@ -93,7 +93,7 @@ TEST(PreparedValues, ADateOrAWordIsNoNumberToCompareWith) {
   for (const std::string column : {"i", "d", "m"}) {
     support::Statement query(db, "SELECT i FROM t WHERE " + column + " = ?");
     EXPECT_EQ(outcome(db, query, LFDS_TYPE_DATE, "2024-01-05", column), "22018") << column;
-    for (const char* text : {"-", "n/a"})
+    for (const char* text : {"-", "n/a", "2024-B", "2024-01-05", "2024:00", "", "2.024,00"})
       EXPECT_EQ(outcome(db, query, LFDS_TYPE_VARCHAR, text, column), "22018") << column << text;
     EXPECT_EQ(outcome(db, query, LFDS_TYPE_INTEGER, "2024", column).substr(0, 4), "2024");
   }
