@@ -34,7 +34,7 @@ std::optional<bool> isUtf8(const char* bytes, std::size_t size) {
 
 // By the first text that tells, in the dictionary or the first cases.
 bool isPlainlyUtf8(const SystemFileDataSource& file) try {
-  constexpr int kMostCases = 10'000;
+  constexpr int kMostCases = 1'000;
   std::optional<bool> answer;
   const auto ask = [&answer](const char* text) {
     if (text && !answer) answer = isUtf8(text, std::strlen(text));
