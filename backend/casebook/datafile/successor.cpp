@@ -1,5 +1,6 @@
 #include "backend/casebook/datafile/successor.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -53,7 +54,7 @@ Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()
   if (createIn("")) {
     const std::string path = platform::canonicalPath(old.GetNameStr().GetU8());
     if (!platform::isOnNetwork(old_))
-      folder_ = platform::openToSync(std::string(platform::folderOf(path)));
+      folder_ = platform::File::tryOpen(std::string(platform::folderOf(path)), O_RDONLY);
     return;
   }
   const DorvUserStashrooms& others = DorvUserStashrooms::Instance();
