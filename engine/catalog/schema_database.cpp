@@ -89,7 +89,7 @@ class Lookup {
   // Without its keys and indexes.
   StoredTable findTable(const ObjectName& name, const NameDefaults& defaults) {
     DamObj* found = find(DAMOBJ_TYPE_TABLE, name, defaults);
-    if (!found) fail(Message::TableNotFound, name.name);
+    if (!found) refuse(Message::TableNotFound, "UNKNOWN TABLE", name.name);
     auto& table = recordOf<DamTableObjW>(*found);
     StoredTable stored{table, newObjectList(tree_), newObjectList(tree_), newObjectList(tree_)};
     const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};

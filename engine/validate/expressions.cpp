@@ -319,7 +319,8 @@ class ExpressionValidator {
     // In ORDER BY the name of a select item comes first, but SUM(a) AS a ... SUM(a) means the
     // column.
     if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
-    if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
+    if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns) ||
+        bindDottedName(reference)) {
       if (reference.outerJoinMarker && !(place_ == Place::kWhere && scope_.stmt.isQuery()))
         refuseOuterJoinMarker();
       // CASE compares a text that a view computes as it does a column, so the view can't be merged.
@@ -333,14 +334,26 @@ class ExpressionValidator {
                !replaceByTruthValue(exp)) {
       if (*rules_.clause && selectItemNamed(scope_.stmt, reference))
         refuse(InvalidColumn, formatted("%s ALIAS", rules_.clause), reference.name, rules_.clause);
-      // LibreOffice and others put all names in quotes.
+      // But LibreOffice and others put all names in double quotes.
       const std::u16string quoted = u'"' + std::u16string(reference.name) + u'"';
       if (v_.hstmt.text.find(quoted) != quoted.npos)
-        failWithText(ColumnNotFound, formatted(damdrv_getErrorString(ColumnNotFound) +
-                                                   " If it is a text, write '%ls'.",
-                                               reference.name, reference.name));
+        failWithText(ColumnNotFound,
+                     formatted(damdrv_getErrorString(ColumnNotFound), reference.name) +
+                         " A text stands in single quotes.");
       rules_.unknownColumn.raise(reference.name, rules_.clause);
     }
+  }
+
+  // A survey may have a column q1.a.
+  bool bindDottedName(SqlColNode& reference) {
+    const SqlTableNode* const start = reference.qualifier;
+    if (!start || !start->owner.empty()) return false;
+    SqlColNode& whole = *v_.tree.make<SqlColNode>(reference);
+    whole.qualifier = nullptr;
+    whole.name = {v_.tree, platform::toUtf16(formatted("%ls.%ls", start->name, reference.name))};
+    if (!validateColumn(v_, scope_, whole, usage_, rules_.seesOuterColumns)) return false;
+    reference = whole;
+    return true;
   }
 
   bool replaceBySelectItem(SqlValExp& exp, Within within) {

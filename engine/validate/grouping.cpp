@@ -126,6 +126,8 @@ void validateGrouping(const Validation& v, SqlStmtNode& stmt) {
     if (const SqlColNode* column = item->column()) {
       text += formatted(" Write GROUP BY %s%ls, or MAX(%ls).", hasGroups ? "..., " : "",
                         column->name, column->name);
+    } else {
+      text = advised(text, "GROUP BY ALIAS");
     }
     failWithText(Message::ColumnNotGrouped, text);
   };

@@ -346,7 +346,7 @@ void getTableSchemaInfo(Validation& v, SqlTableNode& table, bool needsAllColumns
       // The wrong name may be the database's.
       if (v.connection.distribution && !table.owner.empty())
         fail(Message::TableNotFound, formatted("%ls.%ls", table.owner, table.name));
-      fail(Message::TableNotFound, table.name);
+      refuse(Message::TableNotFound, "UNKNOWN TABLE", table.name);
     }
     bindFromSchemaDatabase(v, table, scratch);
   }

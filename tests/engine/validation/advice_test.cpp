@@ -33,139 +33,75 @@ class Database {
   support::Connection connection_{engine(), {.folder = folder_.path()}};
 };
 
+constexpr struct {
+  std::string_view refused, write;
+} kAdvice[] = {
+#include "engine/base/advice.inc"
+};
+
 // Each with the beginning of what is to be written.
 constexpr char kSlips[] = R"(
-SELECT a FROM t UNION (SELECT a FROM u UNION SELECT b FROM u) --> SELECT a FROM t UNION
-SELECT CASE WHEN a > 1 THEN 1 END g, COUNT(*) FROM t GROUP BY g --> SELECT k, COUNT(*) FROM
-SELECT a FROM t ORDER BY CASE WHEN a > 1 THEN 1 END --> SELECT a, CASE WHEN a > 1
-SELECT a, COUNT(*) c FROM t GROUP BY a HAVING c > 1 --> SELECT a, COUNT(*) c FROM t
-SELECT * FROM t LEFT JOIN (u JOIN v ON u.a = v.a) ON t.a = u.a --> SELECT * FROM t LEFT JOIN
-SELECT * FROM t RIGHT JOIN u ON t.a = u.a --> SELECT * FROM u LEFT JOIN t
-SELECT * FROM t FULL JOIN u ON t.a = u.a --> SELECT t.a, u.b FROM t LEFT
-SELECT COUNT(t.*) FROM t --> COUNT(t.a)
-SELECT starts - starts FROM t --> DATEDIFF(day, a, b)
-SELECT a FROM u UNION SELECT name FROM t --> SELECT CAST(a AS VARCHAR)
-SELECT * FROM 2019_wave --> "2019_wave"
-SELECT a FROM t EXCEPT SELECT a FROM u --> SELECT a FROM t WHERE NOT
-WITH q AS (SELECT a FROM t) SELECT * FROM q --> SELECT a FROM (SELECT a
-SELECT POSITION('n' IN name) FROM t --> POSITION('a', x)
-SELECT SUBSTRING(name FROM 1 FOR 2) FROM t --> SUBSTRING(x, 2, 3)
-SELECT a FROM t ORDER BY a FETCH FIRST 2 ROWS ONLY --> SELECT TOP 10 a FROM t
-SELECT a FROM t WHERE x LIKE '2024%' --> CAST(x AS VARCHAR) LIKE
-CREATE TABLE made (a MONEY) --> NUMERIC(10, 2)
-CREATE TABLE made (a INT(11)) --> INT
-SELECT STDDEV(a) FROM t --> SELECT SQRT(s / (c - 1))
-CREATE TABLE made (a TEXT) --> VARCHAR(2000)
-SELECT a FROM t ORDER BY a LIMIT 2 OFFSET 1 --> SELECT TOP 10 a FROM t
-SELECT order, group FROM t --> "order"
-SELECT interval - 1 FROM t --> "interval"
-SELECT a FROM (SELECT 1 FROM t) AS t (a) --> SELECT k FROM (SELECT a AS
-SELECT RANK() OVER (ORDER BY a) FROM t --> SELECT p.a, SUM(q.b) FROM t
-SELECT COUNT(*) FILTER (WHERE a > 1) FROM t --> SUM(CASE WHEN a > 1 THEN a
-INSERT INTO t (id, " name") VALUES (1, 2) --> "a"
-SELECT TRIM(name) FROM t --> LTRIM(RTRIM(x))
-SELECT ROUND(1.5) --> ROUND(x, 0)
-SELECT IF(a > 1, 'b', 'c') FROM t --> CASE WHEN a > 1 THEN 'yes'
-SELECT IF(a % 2 = 1, 'b', 'c') FROM t --> MOD(a, b)
-SELECT {d '2024-02-29'} + INTERVAL 1 DAY --> x + INTERVAL '1' DAY
-SELECT CAST('2024-02-29' AS DATETIME) --> TIMESTAMP
-SELECT a FROM t CROSS JOIN u --> SELECT * FROM t, u
-SELECT * FROM t NATURAL JOIN u --> SELECT * FROM t JOIN u ON
-SELECT COUNT(DISTINCT a, b) FROM t --> SELECT COUNT(*) FROM
-SELECT DISTINCT ON (a) a, b FROM t --> SELECT a, MIN(b) FROM t
-SELECT a::text FROM t --> CAST(x AS DATE)
-SELECT a FROM t WHERE a == 1 --> a = b
-SELECT a FROM t WHERE a = 1 && b = 2 --> a = 1 AND b = 2
-SELECT a FROM t WHERE x > DATE '2024-01-01' --> {d '2024-02-29'}
-SELECT a FROM t WHERE x > TIMESTAMP '2024-01-01 00:00:00' --> {ts '2024-02-29 13:05:00'}
-SELECT a FROM t WHERE active IS TRUE --> a = 1
-SELECT a FROM t WHERE active IS NOT TRUE --> a = 0
-SELECT a FROM t WHERE name ILIKE 'a%' --> UCASE(x) LIKE 'A%'
-SELECT a FROM t WHERE name ~ 'a' --> x LIKE 'a%'
-SELECT a FROM t WHERE name LIKE CONCAT('a', '%') --> POSITION('a', x) > 0
-SELECT a FROM t INTERSECT SELECT a FROM u --> SELECT a FROM t WHERE
-SELECT a FROM t ORDER BY a NULLS LAST --> SELECT a, CASE WHEN a IS
-SELECT a, SUM(b) FROM t GROUP BY a WITH ROLLUP --> SELECT a, SUM(b) FROM t
-INSERT INTO t (a) SELECT a FROM t UNION SELECT a FROM u --> INSERT INTO t (a) SELECT a
-INSERT INTO t (a) VALUES (4 + 5) --> INSERT INTO t (a) SELECT 4
-INSERT IGNORE INTO t (a) VALUES (1) --> INSERT INTO t (a) SELECT 5
-UPDATE t SET b = u.b FROM u WHERE u.a = t.a --> UPDATE t SET b = (SELECT b
-DELETE t WHERE a = 1 --> DELETE FROM t WHERE a = 1
-DELETE FROM t x WHERE x.a = 1 --> DELETE FROM t WHERE a IN
-TRUNCATE TABLE t --> DELETE FROM t
-SELECT a INTO w FROM t --> CREATE TABLE copy (a
-CREATE OR REPLACE VIEW v AS SELECT 1 a --> DROP VIEW v
-DROP TABLE IF EXISTS w --> SELECT table_name FROM
-SHOW COLUMNS FROM t --> SELECT column_name FROM
-SELECT * FROM (SELECT TOP 1 a FROM t ORDER BY a) q --> SELECT a FROM t WHERE b =
-SELECT a FROM t; SELECT b FROM t --> SELECT a FROM t
-SELECT a FROM t WHERE name = “Ann” --> 'a'
-CREATE TABLE made (id SERIAL) --> INSERT INTO t (a) SELECT
-SELECT a, b, FROM t --> SELECT a, b FROM t
-SELECT CONCAT(a, b, x) FROM t --> CONCAT(a, CONCAT(b, x))
-SELECT DATEDIFF(x, x) FROM t --> DATEDIFF(day, x, CURDATE())
-SELECT INT(a) FROM t --> FLOOR(x)
-SELECT SUBSTR(x, 2) FROM t --> SUBSTRING(x, 2,
-SELECT DATE_ADD(x, 1) FROM t --> DATEADD(day, 1, x)
-SELECT CDBL(x) FROM t --> CAST(x AS DOUBLE)
-SELECT CEIL(a) FROM t --> CEILING(x)
-SELECT CHR(65) FROM t --> NCHAR(65)
-SELECT CLNG(x) FROM t --> CAST(x AS INTEGER)
-SELECT COALESCE(a, b, 0) FROM t --> IFNULL(a, IFNULL(b, 0))
-SELECT STR(a) FROM t --> CAST(x AS VARCHAR)
-SELECT TO_CHAR(x, 'YYYY-MM') FROM t --> CAST(x AS VARCHAR(7))
-SELECT EXTRACT(YEAR FROM x) FROM t --> YEAR(x)
-SELECT DATE_SUB(x, 1) FROM t --> DATEADD(day, -1, x)
-SELECT DAY(x) FROM t --> DAYOFMONTH(x)
-SELECT LAST_DAY(x) FROM t --> DATEADD(day, -1,
-SELECT TRUNC(a) FROM t --> TRUNCATE(x, 0)
-SELECT GETDATE() FROM t --> NOW()
-SELECT GREATEST(a, b) FROM t --> CASE WHEN a > b OR b IS
-SELECT LEAST(a, b) FROM t --> CASE WHEN a < b OR b IS
-SELECT LEN(x) FROM t --> CHAR_LENGTH(RTRIM(x))
-SELECT LN(a) FROM t --> LOG(x)
-SELECT LPAD(a, 5, '0') FROM t --> LEFT(CONCAT(REPEAT('0', 5 -
-SELECT NULLIF(a, 0) FROM t --> CASE WHEN a = b THEN NULL
-SELECT POW(a, 2) FROM t --> POWER(x, 2)
-SELECT RANDOM() FROM t --> RAND(a)
-SELECT REPLICATE('a', 3) FROM t --> REPEAT(x, 3)
-SELECT RPAD(a, 5, ' ') FROM t --> LEFT(CONCAT(x, REPEAT(' ',
-SELECT TIME(x) FROM t --> CAST(x AS TIME)
-SELECT NVARCHAR(x) FROM t --> WVARCHAR(10)
-CREATE TABLE made (a BOOLEAN) --> BIT
-CREATE TABLE made (a BLOB) --> LONGVARBINARY
-CREATE TABLE made (a INT UNSIGNED) --> INTEGER
-SELECT * FROM public.t --> "public"
-SELECT a FROM t WHERE active --> active = 1
-SELECT a FROM t WHERE NOT active --> active = 0
-SELECT a > 1 FROM t --> CASE WHEN a > 1 THEN 1 ELSE
-SELECT a FROM t WHERE (a, b) IN (SELECT a, b FROM u) --> EXISTS (SELECT * FROM u
-SELECT MAX(a) - MIN(a) FROM t --> SELECT s / c FROM (SELECT
-SELECT (SELECT MAX(a) FROM u) FROM t --> SELECT a, m FROM t, (SELECT
-SELECT a & b FROM t --> a || b
-SELECT a ** 2 FROM t --> POWER(a, 2)
-SELECT a FROM t WHERE a ISNULL --> a IS NULL
-SELECT FIRST(a) FROM t --> MIN(a)
-CREATE INDEX ON t (a) --> CREATE INDEX i ON t (a)
-CREATE TABLE made (a CHARACTER VARYING(10)) --> VARCHAR(10)
-INSERT INTO t (a) VALUES 1 --> INSERT INTO t (a, b) VALUES
-INSERT INTO t (a) (SELECT a FROM u) --> INSERT INTO t (a) SELECT a
-INSERT INTO t (a, x) VALUES (1, CURRENT_DATE) --> CURRENT_DATE()
-INSERT INTO t (a) VALUES (DEFAULT) --> INSERT INTO t (b) VALUES (1)
-UPDATE t SET a = a + 1, b = NULL WHERE a = 1 LIMIT 1 --> DELETE FROM t WHERE a IN
-UPDATE t SET active = NOT active --> 1 - a
-SELECT STRING_AGG(name, ',') FROM t --> SELECT a, x FROM t ORDER BY
-SELECT MEDIAN(a) FROM t --> SELECT AVG(m * 1.0) FROM
-SELECT 'it\'s' --> 'it''s'
-SELECT CONVERT(VARCHAR(10), x, 120) FROM t --> CAST(x AS VARCHAR(10))
-SELECT a // 2 FROM t --> a / b
-SELECT a, COUNT(*) count FROM t GROUP BY a ORDER BY count DESC --> "count"
-SELECT a FROM t WHERE order = 1 --> "order"
-SELECT * FROM group --> "group"
-CREATE TABLE made (a INTEGER, left INTEGER) --> "left"
-SELECT a FROM t WHERE a = MAX(a) --> SELECT a FROM t GROUP BY a
+SELECT CASE WHEN a > 1 THEN 1 END g, COUNT(*) FROM t GROUP BY g --> SELECT k, SUM(b) FROM (SELECT
+SELECT YEAR(x) y, COUNT(*) FROM t GROUP BY 1 --> SELECT k, SUM(b) FROM (SELECT
+SELECT a FROM t ORDER BY CASE WHEN a > 1 THEN 1 END --> SELECT a, CASE
+SELECT a, COUNT(*) c FROM t GROUP BY a HAVING c > 1 --> SELECT a, COUNT(*) c
+SELECT MAX(a) - MIN(a) FROM t --> SELECT ROUND(s, 2), s / c FROM (SELECT
 SELECT a, SUM(b) s FROM t GROUP BY a ORDER BY s + 1 --> SELECT a FROM (SELECT a,
+SELECT a FROM t WHERE a = MAX(a) --> SELECT a FROM t GROUP BY a
+SELECT a, (SELECT MAX(a) FROM u) FROM t --> SELECT a, m FROM t,
+SELECT a FROM t UNION (SELECT a FROM u UNION SELECT b FROM u) --> SELECT a FROM t UNION
+SELECT a FROM u UNION SELECT name FROM t --> SELECT CAST(a AS VARCHAR)
+SELECT a FROM u UNION SELECT 1.5 FROM t --> SELECT CAST(a AS DOUBLE)
+SELECT * FROM t LEFT JOIN (u JOIN v ON u.a = v.a) ON t.a = u.a --> SELECT * FROM t LEFT JOIN (SELECT
+SELECT * FROM t RIGHT JOIN u ON t.a = u.a --> SELECT * FROM u LEFT JOIN t
+SELECT * FROM t FULL OUTER JOIN u ON t.a = u.a --> SELECT t.a, u.b FROM t LEFT JOIN
+SELECT * FROM t CROSS JOIN u WHERE t.a = 1 --> SELECT * FROM t, u
+SELECT * FROM t JOIN u USING (a) --> SELECT * FROM t JOIN u ON
+SELECT * FROM t x JOIN u y WHERE x.a = y.a --> SELECT * FROM t JOIN u ON
+SELECT COUNT(t.*) FROM t --> COUNT(t.a)
+SELECT a FROM (SELECT 1 FROM t) AS t (a) --> SELECT k FROM (SELECT a AS k
+SELECT a FROM t EXCEPT SELECT a FROM u --> SELECT a FROM t WHERE NOT EXISTS
+WITH q AS (SELECT a FROM t) SELECT * FROM q --> SELECT a FROM (SELECT a FROM t) q
+SELECT a FROM t LIMIT 2 --> SELECT TOP 10
+SELECT a FROM t ORDER BY a LIMIT ? --> SELECT TOP 10
+SELECT a FROM t ORDER BY a FETCH FIRST 2 ROWS ONLY --> SELECT TOP 10
+SELECT a FROM t ORDER BY a LIMIT 2 OFFSET 1 --> SELECT TOP 10 a FROM t WHERE a > 20
+SELECT * FROM (SELECT TOP 1 a FROM t ORDER BY a) q --> SELECT a FROM t WHERE b = (SELECT MAX
+SELECT starts - starts FROM t --> DATEDIFF(
+SELECT a FROM t WHERE x LIKE '2024%' --> CAST(x AS VARCHAR) LIKE
+SELECT a FROM t WHERE name LIKE '%' || name --> POSITION(
+SELECT a FROM t WHERE x > DATE '2024-01-01' --> {d '
+SELECT x + INTERVAL '1 day' AS y FROM t --> x + INTERVAL '1' DAY
+SELECT a FROM t WHERE active AND a = 1 --> active = 1
+SELECT a FROM t WHERE NOT active --> active = 0
+SELECT a > 1 FROM t --> CASE WHEN
+SELECT a FROM t WHERE a = %(id)s --> ?
+SELECT POSITION('n' IN name) FROM t --> POSITION(
+SELECT SUBSTRING(name FROM 1 FOR 3) FROM t --> SUBSTRING(
+SELECT IF(ABS(a) > 1 AND (b = 1), 'a', 'b') FROM t --> CASE WHEN
+SELECT IF(a % 2 = 1, 'b', 'c') FROM t --> MOD(
+SELECT TRIM(name) FROM t --> LTRIM(
+SELECT ROUND(1.5) --> ROUND(x, 0)
+SELECT STDDEV(a) FROM t --> SELECT SQRT(
+SELECT RANK() OVER (ORDER BY a) FROM t --> SELECT p.a, SUM(
+SELECT * FROM 2019_wave --> "2019_wave"
+SELECT order, group FROM t --> "order"
+SELECT a, COUNT(*) count FROM t GROUP BY a ORDER BY count DESC --> "count"
+SELECT * FROM group --> "group"
+SELECT interval - 1 FROM t --> "interval"
+CREATE TABLE made (a INTEGER, left INTEGER) --> "left"
+INSERT INTO t (id, " name") VALUES (1, 2) --> "a"
+CREATE TABLE made (a MONEY) --> NUMERIC(
+CREATE TABLE made (a INT(11)) --> INT
+CREATE TABLE made (a TEXT) --> VARCHAR(2000)
+CREATE TABLE made (a TIMESTAMP WITH TIME ZONE) --> TIMESTAMP
+INSERT INTO t (a, x) VALUES (1, CURRENT_DATE) --> CURRENT_DATE()
+INSERT INTO t (a) VALUES (4 + 5) --> INSERT INTO t (a) SELECT
+UPDATE t SET b = u.b FROM u WHERE u.a = t.a --> UPDATE t SET b = (SELECT
 ALTER TABLE t ADD COLUMN c INTEGER --> CREATE TABLE copy
+DROP TABLE IF EXISTS made --> SELECT table_name
+SELECT * FROM nowhere --> SELECT table_name
+COMMIT --> nothing
 )";
 
 // What stands between "Write" and a remark or the end.
@@ -178,6 +114,7 @@ std::string advisedBy(const std::string& error) {
 
 // It is a statement, an expression, a condition, a name or a type.
 bool works(Database& database, const std::string& advice) {
+  if (advice == "nothing" || advice == "?") return true;
   if (advice.starts_with("CREATE") || advice.starts_with("DROP")) return Database().runs(advice);
   if (database.runs(advice) || (advice[0] == '"' && database.runs("SELECT 1 AS " + advice)))
     return true;
@@ -190,11 +127,20 @@ bool works(Database& database, const std::string& advice) {
 
 TEST(Advice, WorksAsItStands) {
   Database database;
+  for (const auto& [refused, write] : kAdvice) {
+    // What quotes a word of the statement is among the slips below.
+    const bool isWhole = write.find('@') == write.npos;
+    EXPECT_TRUE(!isWhole || works(database, std::string(write.substr(0, write.find(';')))))
+        << refused;
+  }
+}
+
+TEST(Advice, IsGivenForTheSlip) {
+  Database database;
   std::istringstream slips(kSlips + 1);
   for (std::string slip; std::getline(slips, slip);) {
     const size_t arrow = slip.find(" --> ");
-    const std::string error = database.errorOf(slip.substr(0, arrow));
-    const std::string advice = advisedBy(error);
+    const std::string error = database.errorOf(slip.substr(0, arrow)), advice = advisedBy(error);
     EXPECT_THAT(advice, testing::StartsWith(slip.substr(arrow + 5))) << slip << '\n' << error;
     EXPECT_TRUE(works(database, advice)) << slip << '\n' << error;
   }
