@@ -79,7 +79,8 @@ std::string adviceFor(std::span<const std::string> words, size_t refused) {
 
 std::string advised(std::string text, std::string_view refused) {
   std::vector<std::string> words;
-  for (const std::string_view word : piecesOf(refused, " ")) words.emplace_back(word);
+  for (const std::string_view word : piecesOf(refused, " "))
+    if (!word.empty()) words.emplace_back(word);
   const std::string advice = adviceFor(words, 0);
   if (!advice.empty() && !text.ends_with('.')) text += '.';
   return text + advice;

@@ -33,7 +33,7 @@ struct Rules {
   uint16_t usage = kUsedInResult;
   bool seesOuterColumns = false;
   bool lendsColumns = false;  // to its subqueries
-  Refusal setFunction, setFunctionAsOperand, column, unknownColumn, marker, subquery;
+  Refusal setFunction, setFunctionAsOperand, column, marker, subquery;
   Refusal interval, loneInterval, intervalField, caseExpression;
 };
 
@@ -52,7 +52,6 @@ constexpr Rules searchRules(uint16_t usage) {
       .seesOuterColumns = true,
       .lendsColumns = true,
       .setFunction = {IntervalOutsideDateExpression, SetFunctionInCondition, nullptr, "WHERE SUM"},
-      .unknownColumn = plain(ColumnNotFound),
       .loneInterval = plain(IntervalOutsideDateExpression),
       .intervalField = {IntervalOutsideDateExpression, IntervalFieldMissingToo}};
 }
@@ -61,7 +60,6 @@ constexpr Rules searchRules(uint16_t usage) {
 constexpr Rules kRules[] = {
     {.lendsColumns = true,
      .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
-     .unknownColumn = plain(ColumnNotFound),
      .marker = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
      .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList, nullptr,
                   "SELECT SUBQUERY"},
@@ -72,7 +70,6 @@ constexpr Rules kRules[] = {
     searchRules(kUsedInSetValue),
     {.clause = "GROUP BY",
      .setFunction = worded("Invalid syntax. Aggregate functions are not allowed in GROUP BY"),
-     .unknownColumn = plain(InvalidColumn),
      .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
      .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
      .interval =
@@ -81,13 +78,11 @@ constexpr Rules kRules[] = {
     {.clause = "HAVING",
      .lendsColumns = true,
      .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
-     .unknownColumn = plain(InvalidColumn),
      .interval = kInvalidValue,
      .caseExpression = {General, NoError,
                         "Unsupported syntax. CASE expression is not allowed in HAVING",
                         "HAVING CASE"}},
     {.setFunctionAsOperand = plain(NestedSetFunctionInOrderBy, "ORDER BY SUM"),
-     .unknownColumn = plain(ColumnNotFound),
      .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
      .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
      .interval =
@@ -332,16 +327,25 @@ class ExpressionValidator {
       }
     } else if (!replaceBySelectItem(exp, within) && !validateColumnAsScalarFunction(exp) &&
                !replaceByTruthValue(exp)) {
-      if (*rules_.clause && selectItemNamed(scope_.stmt, reference))
-        refuse(InvalidColumn, formatted("%s ALIAS", rules_.clause), reference.name, rules_.clause);
-      // But LibreOffice and others put all names in double quotes.
-      const std::u16string quoted = u'"' + std::u16string(reference.name) + u'"';
-      if (v_.hstmt.text.find(quoted) != quoted.npos)
-        failWithText(ColumnNotFound,
-                     formatted(damdrv_getErrorString(ColumnNotFound), reference.name) +
-                         " A text stands in single quotes.");
-      rules_.unknownColumn.raise(reference.name, rules_.clause);
+      refuseColumn(reference);
     }
+  }
+
+  [[noreturn]] void refuseColumn(const SqlColNode& reference) const {
+    const auto isMeant = [&](const SqlTableNode* table) {
+      return sameName(reference.qualifier->name, table->visibleName());
+    };
+    bool hasTable = !reference.qualifier;
+    for (const Scope* scope = &scope_; scope && !hasTable; scope = scope->outer)
+      hasTable = std::ranges::any_of(scope->tables, isMeant);
+    const std::u16string quoted = u'"' + std::u16string(reference.name) + u'"';
+    const std::string clause = rules_.clause;
+    refuse(clause.empty() ? ColumnNotFound : InvalidColumn,
+           !hasTable                                          ? "COLUMN WITHOUT TABLE"
+           : selectItemNamed(scope_.stmt, reference)          ? "ALIAS IN " + clause
+           : v_.hstmt.text.find(quoted) != v_.hstmt.text.npos ? "COLUMN OR TEXT"
+                                                              : "",
+           reference.name, clause);
   }
 
   // A survey may have a column q1.a.

@@ -127,7 +127,7 @@ void validateGrouping(const Validation& v, SqlStmtNode& stmt) {
       text += formatted(" Write GROUP BY %s%ls, or MAX(%ls).", hasGroups ? "..., " : "",
                         column->name, column->name);
     } else {
-      text = advised(text, "GROUP BY ALIAS");
+      text = advised(text, "GROUP BY CASE");
     }
     failWithText(Message::ColumnNotGrouped, text);
   };
