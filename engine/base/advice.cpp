@@ -82,7 +82,7 @@ std::string advised(std::string text, std::string_view refused) {
   for (const std::string_view word : piecesOf(refused, " "))
     if (!word.empty()) words.emplace_back(word);
   const std::string advice = adviceFor(words, 0);
-  if (!advice.empty() && !text.ends_with('.')) text += '.';
+  if (!advice.empty() && !text.empty() && !text.ends_with('.')) text += '.';
   return text + advice;
 }
 

@@ -342,7 +342,8 @@ Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoTy
   Value number;
   const Conversion outcome = convertOperand(value, type, scratch_, number);
   if (outcome == Conversion::Done && !number.isNull()) return number;
-  if (outcome != Conversion::OutOfRange || !recordCause(outcome)) recordText(value, type);
+  if (outcome != Conversion::OutOfRange || !recordCause(outcome))
+    recordText(value, type, {}, advised({}, "CHOSEN TEXT"));
   throw Failure{};
 }
 

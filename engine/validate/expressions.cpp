@@ -340,9 +340,11 @@ class ExpressionValidator {
       hasTable = std::ranges::any_of(scope->tables, isMeant);
     const std::u16string quoted = u'"' + std::u16string(reference.name) + u'"';
     const std::string clause = rules_.clause;
+    SqlValExp* const item = selectItemNamed(scope_.stmt, reference);
     refuse(clause.empty() ? ColumnNotFound : InvalidColumn,
            !hasTable                                          ? "COLUMN WITHOUT TABLE"
-           : selectItemNamed(scope_.stmt, reference)          ? "ALIAS IN " + clause
+           : item && place_ == Place::kGroupBy                ? adviceToGroup(*item)
+           : item                                             ? "ALIAS IN " + clause
            : v_.hstmt.text.find(quoted) != v_.hstmt.text.npos ? "COLUMN OR TEXT"
                                                               : "",
            reference.name, clause);

@@ -97,6 +97,12 @@ bool matchValueExpression(const SqlValExp& first, const SqlValExp& second) {
   }
 }
 
+std::string adviceToGroup(SqlValExp& item) {
+  const auto isCase = [](const SqlValExp* exp) { return exp->caseExp != nullptr; };
+  return std::ranges::any_of(nodesOf<SqlValExp>(&item), isCase) ? "GROUP BY CASE"
+                                                                : "ALIAS IN GROUP";
+}
+
 void validateHavingExpression(Validation& v, const Scope& scope) {
   SqlLogicExp* having = scope.stmt.having;
   if (!having) return;
@@ -127,7 +133,7 @@ void validateGrouping(const Validation& v, SqlStmtNode& stmt) {
       text += formatted(" Write GROUP BY %s%ls, or MAX(%ls).", hasGroups ? "..., " : "",
                         column->name, column->name);
     } else {
-      text = advised(text, "GROUP BY CASE");
+      text = advised(text, adviceToGroup(*item));
     }
     failWithText(Message::ColumnNotGrouped, text);
   };

@@ -180,6 +180,9 @@ SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTy
 
 // ---- grouping.cpp
 
+// The row of advice for an item of the select list that is no column of GROUP BY: neither its name
+// nor its number can stand there, nor can a CASE.
+std::string adviceToGroup(SqlValExp& item);
 bool matchValueExpression(const SqlValExp& a, const SqlValExp& b);
 void validateHavingExpression(Validation& v, const Scope& scope);
 void validateGrouping(const Validation& v, SqlStmtNode& stmt);

@@ -42,7 +42,9 @@ constexpr struct {
 // Each with the beginning of what is to be written.
 constexpr char kSlips[] = R"(
 SELECT CASE WHEN a > 1 THEN 1 END g, COUNT(*) FROM t GROUP BY g --> SELECT k, SUM(b) FROM (SELECT
-SELECT YEAR(x) y, COUNT(*) FROM t GROUP BY 1 --> SELECT k, SUM(b) FROM (SELECT
+SELECT YEAR(x) y, COUNT(*) FROM t GROUP BY y --> SELECT YEAR(x) k
+SELECT YEAR(x) y, COUNT(*) FROM t GROUP BY 1 --> SELECT YEAR(x) k
+SELECT CASE WHEN a > 1 THEN 'more' ELSE a END FROM t --> CASE WHEN a > 1 THEN 'more' ELSE CAST(
 SELECT a FROM t ORDER BY CASE WHEN a > 1 THEN 1 END --> SELECT a, CASE
 SELECT a, COUNT(*) c FROM t GROUP BY a HAVING c > 1 --> SELECT a, COUNT(*) c
 SELECT a + 1 k FROM t WHERE k > 2 --> SELECT k FROM (SELECT a + 1 k
