@@ -1,6 +1,7 @@
 // Holds the engine against itself: statements.h says how.
 #include <algorithm>
 #include <iostream>
+#include <regex>
 
 #include "tests/engine/same_answers/sources.h"
 
@@ -18,6 +19,7 @@ few words and on as few rows as show it. Its seed with --count 100 repeats it.
 )";
 
 constexpr unsigned kStatementsPerSeed = 100;
+const std::regex kParameter(R"(\?([^?]*)\?)");  // ?3? is a marker and its value
 
 struct Answer {
   std::string error;  // its SQLSTATE
@@ -58,13 +60,27 @@ class Check {
   }
 
  private:
+  static void bind(support::Statement& statement, int marker, const std::string& literal) {
+    if (literal.front() == '\'')
+      statement.bind(marker, literal.substr(1, literal.size() - 2));
+    else
+      statement.bind(marker, literal,
+                     literal.find('.') == literal.npos ? LFDS_TYPE_INTEGER : LFDS_TYPE_DOUBLE);
+  }
+
   Answer answerTo(const std::string& sql) {
     Answer answer;
     support::Connection& connection = source_.connection();
     try {
+      support::Statement statement(connection, std::regex_replace(sql, kParameter, "?"));
+      int marker = 0;
+      for (std::sregex_iterator found(sql.begin(), sql.end(), kParameter), end; found != end;
+           ++found)
+        bind(statement, marker++, found->str(1));
+      const int64_t changed = statement.execute();
       if (sql.starts_with("SELECT")) {
-        answer.rows = connection.rows(sql);
-      } else if (connection.execute(sql) > 0) {
+        answer.rows = statement.rows();
+      } else if (changed > 0) {
         for (size_t table = 0; table < kTables; ++table)
           for (const std::string& row : connection.rows("SELECT * FROM " + nameOf(table)))
             answer.rows.push_back(nameOf(table) + ": " + row);

@@ -36,7 +36,7 @@ namespace {
 //   $a       any table, also of an enclosing query
 //   $i, $o   a table of this FROM, and another table
 //
-// Of [a|b] the twin has b.
+// Of [a|b] the twin has b, and ?3? is a parameter with that value.
 const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"query",
      {"SELECT $ids FROM $table WHERE $where", "SELECT $ids FROM $table WHERE $where",
@@ -82,10 +82,12 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "$i.k + 1 = $o.qty", "YEAR($i.day) = YEAR($o.day)", "$i.qty > $o.qty",
       "$i.price BETWEEN $o.k AND $o.qty", "$i.k <> $o.k"}},
     {"filter",
-     {"$i.k = $number", "$i.qty > 2", "YEAR($i.day) = 2024", "$i.qty * $i.price > 3",
+     {"$i.k = $given", "$i.qty > $given", "$i.price <= $given", "$i.s = [?'ab'?|'ab']",
+      "$i.day > ['2024-01-01'|?'2024-01-01'?]", "YEAR($i.day) = 2024", "$i.qty * $i.price > 3",
       "LEFT($i.s, 1) = 'a'", "$i.day < '2024-02-01'", "$i.s LIKE $pattern", "$i.price <= $i.w",
       "$i.k IN (1, 3)", "$i.w BETWEEN 1 AND 3", "$i.paid = 1", "$i.rate > 0.1", "$i.s IS NULL"}},
 
+    {"given", {"[1|?1?]", "[?2?|2]", "[?2.5?|2.5]", "[?3?|3]"}},
     {"cond",
      {"$filter",
       "$filter",
