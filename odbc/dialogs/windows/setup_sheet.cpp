@@ -1,6 +1,7 @@
 // The General page, and the sheet's buttons Test Connect and Help.
 #include "odbc/dialogs/windows/setup_sheet.h"
 
+#include <QApplication>
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QProcess>
@@ -58,16 +59,13 @@ void showHelp(QWidget& parent, const std::string& driver) {
   address.setQuery("context=devref&topic=localodbcgen&single=true");
   // Qt starts the same program, but doesn't hear that it has found no browser. It may run for as
   // long as the browser does, and so outlives the sheet.
-  auto* opener = new QProcess;
+  auto* opener = new QProcess(qApp);
   const auto sayWhere = [&parent, address] {
     showMessage(&parent, "Help System", "No browser has opened. The help is " + address.toString());
   };
   QObject::connect(opener, &QProcess::errorOccurred, &parent, sayWhere);
   QObject::connect(opener, &QProcess::finished, &parent, [sayWhere](int status) {
     if (status != 0) sayWhere();
-  });
-  QObject::connect(opener, &QProcess::stateChanged, opener, [opener](QProcess::ProcessState state) {
-    if (state == QProcess::NotRunning) opener->deleteLater();
   });
   opener->start("xdg-open", {address.toString()});
 }
