@@ -657,11 +657,12 @@ TEST_P(Watching, TheRunningStatementOfAStoppedSessionEndsAndChangesNothing) {
   EXPECT_EQ(application.ask("INSERT INTO t SELECT a.id FROM t a, t b, t c"), "done");
   EXPECT_EQ(application.ask("fork"), "done");
   const int32_t session = applicationIn(tool);
-  auto change = std::async(std::launch::async, [&] {
-    return application.ask(
-        "drive DELETE FROM t WHERE id < (SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g)");
-  });
+  const std::string sql =
+      "DELETE FROM t WHERE id < (SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g)";
+  auto change = std::async(std::launch::async, [&] { return application.ask("drive " + sql); });
   EXPECT_EQ(change.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  EXPECT_EQ(tool.tree(kLocal + (".Sessions." + std::to_string(session)))["Statements.1.sql (last)"],
+            "2000=" + sql);
   EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=1");
   EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SESSION, AttributeList().add(1002, session)),
             kSuccess);
