@@ -6,7 +6,7 @@
 
 namespace same_answers {
 
-// A new kind of value is a row here, and its name is one below.
+// A new type is a row here, and $a.NAME one of "num", "text" or "time" below, as is a new function.
 // No sum may depend on the order of its rows, so the columns that are summed have binary fractions.
 const std::vector<Column> kColumns = {
     {"id", "INTEGER", {}},
@@ -91,17 +91,16 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"cond",
      {"$filter",
       "$filter",
-      "$num $sign $num",
-      "$num $sign $num",
+      "$test",
+      "$test",
+      "$test",
       "$num BETWEEN $num AND $num",
       "$num IN ($number, $number, $number)",
       "$num NOT IN ($number, $number)",
       "$num IS NULL",
-      "$text $sign $text",
       "$text LIKE $pattern",
       "$text IN ('ab', 'B', '2')",
       "$text IS NOT NULL",
-      "$time $sign $time",
       "$time BETWEEN $time AND $time",
       "$link",
       "$a.code $sign $num",
@@ -123,6 +122,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "$a.mail = 'ANNA@x.org'",
       "$a.mail IN ($mails)",
       "$a.mail NOT IN ($mails)"}},
+    {"test", {"$num $sign $num", "$num $sign $num", "$text $sign $text", "$time $sign $time"}},
     {"sign", {"=", "=", "<>", "<", "<=", ">", ">="}},
     {"pattern", {"'a%'", "'%b'", "'_b%'", "'%'", "'AB'"}},
 
@@ -147,7 +147,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
       "FLOOR($num)", "IFNULL($num, 0)", "CAST($num AS INTEGER)", "CAST($num AS NUMERIC(9, 1))",
       "MOD($a.k, 3)", "YEAR($time)", "MONTH($time)", "DAYOFMONTH($time)", "LENGTH($text)",
-      "CASE WHEN $cond THEN $num ELSE $num END"}},
+      "CASE WHEN $test THEN $num ELSE $num END"}},
     {"text",
      {"$a.s", "$a.s", "$a.s", "$a.code", "'ab'", "'b'", "''", "LEFT($text, 1)", "UPPER($text)",
       "LTRIM($text)", "SUBSTRING($text, 2, 1)", "IFNULL($text, 'ab')", "$text || 'b'",
@@ -241,8 +241,11 @@ class Author {
     if (isdigit(name.front())) return aliases[scope_.own + name.front() - '1'];
     if (name == "i") return aliases[last_ = own];
     const size_t any = scope_.visible + below(aliases.size() - scope_.visible, random_);
-    if (name == "o") return aliases[any != last_ ? any : scope_.visible];  // follows an $i
     if (name == "a") return aliases[below(2, random_) ? own : any];
+    if (name == "o")  // follows an $i
+      return any != last_             ? aliases[any]
+             : last_ > scope_.visible ? aliases[last_ - 1]
+                                      : aliases.back();
     std::string ids;
     for (size_t i = scope_.own; i < aliases.size(); ++i)
       ids += (ids.empty() ? "" : ", ") + aliases[i] + ".id";
