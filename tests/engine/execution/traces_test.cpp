@@ -67,8 +67,9 @@ TEST(Traces, TellWhatHappensToValues) {
            {"Original Value:<0.6666", "after rounding:<0.666667>"}},
           {"SELECT {d '2020-02-28'} + INTERVAL '2' DAY",
            {"Original datetime:2020-02-28 00:00:00", "New datetime:2020-03-01 00:00:00"}},
-          {"SELECT id FROM t WHERE CONCAT('Feb 3 ', 'noon') = {d '2021-02-03'}",
-           {"CONCAT is being pre-evaluated", "syntax error at or after token <noon>.",
+          {"SELECT id FROM t WHERE CONCAT('1', '0') = s", {"CONCAT is being pre-evaluated"}},
+          {"SELECT id FROM t WHERE CONCAT(s, ' noon') = {d '2021-02-03'}",
+           {"syntax error at or after token <noon>.",
             "Error converting the literal value of type:12 to"}},
           {"SELECT CASE WHEN id = 1 THEN UCASE('a') END, CONVERT(k, SQL_DOUBLE) FROM t WHERE id = "
            "1",
