@@ -102,6 +102,9 @@ Digits digitsOf(const SqlValExp& exp) {
   const int point = std::min<size_t>(text.find('.'), size);
   return {point - text.starts_with('-'), std::max(size - point - 1, 0)};
 }
+Digits mostOf(Digits a, Digits b) {
+  return {std::max(a.whole, b.whole), std::max(a.scale, b.scale)};
+}
 SqlTypeInfo withDigits(SqlTypeInfo type, Digits digits) {
   type.scale = std::min(digits.scale, kMaxDigits);
   type.precision = std::max(type.precision, std::min(digits.whole + digits.scale, kMaxDigits));
@@ -211,10 +214,8 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
   }
   if (isDecimal(type.code)) {
     Digits most{0, 0};
-    for (const SqlValExp* branch : branches) {
-      const Digits digits = digitsOf(*branch);
-      most = {std::max(most.whole, digits.whole), std::max(most.scale, digits.scale)};
-    }
+    for (const SqlValExp* branch : branches) most = mostOf(most, digitsOf(*branch));
+    type.length = type.precision = 0;
     type = withDigits(type, most);
   }
   return nullable(type);
@@ -349,23 +350,13 @@ SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTy
   SqlTypeInfo type = code == a.code ? a : code == b.code ? b : defaultType(tree, code, false);
   type.nullable = a.nullable || b.nullable;
   if (isText(code) || isBinary(code)) return withCount(type, std::max(countOf(a), countOf(b)));
-  if (isDecimal(a.code) && isDecimal(b.code)) {
-    const Digits x = digitsOf(a), y = digitsOf(b);
-    return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
-  }
+  if (isDecimal(code)) return withDigits(type, mostOf(digitsOf(a), digitsOf(b)));
   if (a.code == b.code) {
     type.length = std::max(a.length, b.length);
     type.precision = std::max(a.precision, b.precision);
     type.scale = std::max(a.scale, b.scale);
   }
   return type;
-}
-
-SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
-  const SqlTypeInfo type = widened(tree, code, a, b);
-  if (!isDecimal(code) || !(isInteger(a.code) || isInteger(b.code))) return type;
-  const Digits x = digitsOf(a), y = digitsOf(b);
-  return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
 }
 
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {

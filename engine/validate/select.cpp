@@ -317,7 +317,7 @@ void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& me
       refuse(Message::UnionColumnType, "UNION OF " + common, item->selectPosition + 1);
     }
     traceUnionType(code, a, b);
-    item->unionType = v.tree.make<SqlTypeInfo>(typeOfUnion(v.tree, code, a, b));
+    item->unionType = v.tree.make<SqlTypeInfo>(widened(v.tree, code, a, b));
   }
 }
 

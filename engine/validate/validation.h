@@ -163,8 +163,6 @@ void setValueExpressionClass(SqlValExp& exp);
 // Binds a call to its function; then, once the arguments are typed, settles its result type.
 void validateScalarFunction(const Validation& v, SqlScalarCall& call);
 void validateScalarFunctionResultType(const SqlValExp& exp);
-// As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
-SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp);
 // What to write where `text`, which may be a column, has been refused as a number.
 std::string adviceToCast(const SqlValExp& text);
