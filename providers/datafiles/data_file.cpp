@@ -2,7 +2,6 @@
 #include "providers/datafiles/data_file.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numeric>
 #include <utility>
 
@@ -20,66 +19,6 @@ std::optional<std::u16string> remarkOf(const char* label) {
 }
 
 bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
-
-// Whether a text is in UTF-8. Plain ASCII doesn't tell, nor does an end that may only have been
-// cut: "Jos\xE9".
-std::optional<bool> isUtf8(const char* bytes, std::size_t size) {
-  const auto isAscii = [](auto unit) { return unit < 0x80; };
-  if (std::all_of(bytes, bytes + size, [&](std::uint8_t byte) { return isAscii(byte); })) return {};
-  std::u16string characters = wide({bytes, size});
-  characters.resize(characters.find_last_not_of(u'\uFFFD') + 1);
-  if (std::ranges::all_of(characters, isAscii)) return {};
-  return characters.find(u'\uFFFD') == characters.npos;
-}
-
-// By the first text that tells, in the dictionary or the first cases.
-bool isPlainlyUtf8(const SystemFileDataSource& file) try {
-  constexpr int kMostCases = 1'000;
-  std::optional<bool> answer;
-  const auto ask = [&answer](const char* text) {
-    if (text && !answer) answer = isUtf8(text, std::strlen(text));
-  };
-  ask(file.GetLabel());
-  std::vector<int> strings;
-  for (int index = 0; index < static_cast<int>(file.ColumnCount()); ++index) {
-    const DORV_Variable& variable = file.GetVariable(index);
-    ask(variable.GetName());
-    ask(variable.GetLabel());
-    if (variable.GetType() > 0) strings.push_back(index);
-  }
-  const DataFile::Cases cases(file.MakeIterator(nullptr));
-  while (!answer && !strings.empty() && cases->Tell() < kMostCases && cases->NextCase()) {
-    for (const int index : strings) {
-      if (answer) break;
-      answer = isUtf8(reinterpret_cast<const char*>(cases->GetObsPointer(index)),
-                      file.GetVariable(index).GetType());
-    }
-  }
-  return answer.value_or(false);
-} catch (const ErrorText&) {
-  return false;  // whoever reads the cases will say why that fails
-}
-
-// A file that names no encoding is older than UTF-8.
-DORV_DataSource* open(const ExtNameStr& name, const std::string& oldEncoding) {
-  constexpr int kEncodingRecord = 20;
-  std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> source(
-      SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr), DeleteLine);
-  const auto* const file = dynamic_cast<const SystemFileDataSource*>(source.get());
-  if (!file || file->bExtensionFound(kEncodingRecord) || isPlainlyUtf8(*file))
-    return source.release();
-  source.reset();
-  std::unique_ptr<SystemFileDataSource> old;
-  std::string encoding;
-  {
-    const ThreadEncoding ofFile(oldEncoding);
-    old = std::make_unique<SystemFileDataSource>(name, ExtNameStr(), false);
-    encoding = old->CharacterEncoding();  // which it may have named by a number
-  }
-  source.reset(new UTF8DataSource(*old, encoding, nullptr));
-  static_cast<void>(old.release());  // DeleteLine frees it, as the view's parent
-  return source.release();
-}
 
 }  // namespace
 
@@ -122,7 +61,8 @@ DataFile::DataFile(const std::string& path, const std::string& oldEncoding) : pa
   do {
     if (source_) DeleteLine(std::exchange(source_, nullptr));
     version_ = FileVersion::afterWrites(path);
-    source_ = open(name, oldEncoding);
+    source_ =
+        SystemFileDataSource::GetAnySystemFile(name, ExtNameStr(), false, nullptr, oldEncoding);
   } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
   if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);

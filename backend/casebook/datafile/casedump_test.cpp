@@ -174,6 +174,12 @@ TEST_F(Casedump, SaysIfAppendedValuesWouldMeanSomethingElse) {
   EXPECT_EQ(run("--append twin.sav survey.sav"), "0");
 }
 
+TEST_F(Casedump, AFileThatNamesNoEncodingIsInWindows1252) {
+  platform::writeFile(path, header() + variable("GR\xDC\xDF", 8) + kEnd + "K\xF6ln    ");
+  EXPECT_THAT(run("survey.sav"), testing::AllOf(testing::HasSubstr("\"name\":\"grüß\""),
+                                                testing::EndsWith("[\"Köln\"]\n0")));
+}
+
 TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
   using testing::AllOf, testing::EndsWith, testing::HasSubstr;
   const auto repeated = [](int count, std::string_view piece) {

@@ -1,5 +1,6 @@
 // The short ways in and out: opening a file in the process's encoding, and saving a whole source.
 #include "backend/casebook/datafile/dictionary_records.h"
+#include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
@@ -8,14 +9,75 @@
 #include "casebook/system_file.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/converters.h"
+#include "platform/text.h"
 
 using namespace casebook;
+
+namespace {
+
+// Goes by the dictionary and the first cases. Plain ASCII tells nothing.
+bool isPlainlyUtf8(const SystemFileDataSource& file) {
+  constexpr int kMostCases = 1'000;
+  const auto tells = [](std::string_view text) {
+    text = text.substr(0, platform::completeLength(text));
+    return platform::asciiLength(text) < text.size() && platform::isValidUtf8(text);
+  };
+  if (tells(platform::viewOf(file.GetLabel()))) return true;
+  std::vector<int> strings;
+  for (int index = 0; index < static_cast<int>(file.ColumnCount()); ++index) {
+    const DORV_Variable& variable = file.GetVariable(index);
+    if (tells(variable.GetName()) || tells(platform::viewOf(variable.GetLabel()))) return true;
+    if (variable.GetType() > 0) strings.push_back(index);
+  }
+  if (strings.empty()) return false;
+  const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(nullptr));
+  const auto tellsInCase = [&](int index) {
+    const auto* const text = reinterpret_cast<const char*>(cases->GetObsPointer(index));
+    return tells({text, static_cast<std::size_t>(file.GetVariable(index).GetType())});
+  };
+  while (cases->Tell() < kMostCases && cases->NextCase()) {
+    if (std::ranges::any_of(strings, tellsInCase)) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
                                                      const ExtNameStr& password,
                                                      bool passwordIsMangled,
                                                      ErrorMonitor* monitor) {
-  auto file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
+  return inActiveEncoding(std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled),
+                          monitor);
+}
+
+DORV_DataSource* SystemFileDataSource::GetAnySystemFile(const ExtNameStr& name,
+                                                        const ExtNameStr& password,
+                                                        bool passwordIsMangled,
+                                                        ErrorMonitor* monitor,
+                                                        const std::string& oldEncoding) {
+  const ThreadEncoding utf8("UTF-8");
+  const auto open = [&] {
+    return std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
+  };
+  auto file = open();
+  bool isOld = !file->bExtensionFound(kEncodingSubtype) && file->IsCompatibleEncoding();
+  try {
+    isOld = isOld && !isPlainlyUtf8(*file);
+  } catch (const ErrorText&) {  // whoever reads the cases will hear of it
+  }
+  if (isOld) {
+    file.reset();
+    const ThreadEncoding ofFile(oldEncoding);
+    file = open();
+    file->CharacterEncoding(file->CharacterEncoding());  // which no longer depends on the thread
+  }
+  return inActiveEncoding(std::move(file), monitor);
+}
+
+DORV_DataSource* SystemFileDataSource::inActiveEncoding(std::unique_ptr<SystemFileDataSource> file,
+                                                        ErrorMonitor* monitor) {
+  const ExtNameStr& name = file->GetFileSpecExt();
   const std::string encoding = file->CharacterEncoding();
   const bool isForeign = !file->IsCompatibleEncoding();
   if (!isForeign || (!qUTF8mode() && encoding != "UTF-8")) {

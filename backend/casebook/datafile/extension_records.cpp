@@ -28,7 +28,7 @@ constexpr Row kHandlers[] = {
     {17, &SFExtensionDatasetAttributes},
     {18, &SFExtensionVariableAttributes},
     {DORV_DataSource::kEnhancedDichotomyExtension, &SFExtensionEnhancedMRSets},
-    {20, &SFExtensionEncoding},
+    {kEncodingSubtype, &SFExtensionEncoding},
     {21, &SFExtensionVLExtStrings},
     {22, &SFExtensionMVExtStrings},
     {23, &SFExtensionSortCasesKey},

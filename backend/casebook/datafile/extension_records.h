@@ -21,6 +21,7 @@ inline constexpr int kReleaseSubtype = 3;
 inline constexpr int kLongNamesSubtype = 13;
 inline constexpr int kLongStringsSubtype = 14;
 inline constexpr int kCaseCountSubtype = 16;
+inline constexpr int kEncodingSubtype = 20;
 
 struct SystemFileExtensionRecord {
   int unitSize = 1;
