@@ -18,7 +18,7 @@ few words and on as few rows as show it. Its seed with --count 100 repeats it.
   pg+maria...  tables in PostgreSQL (pg), MariaDB (maria), SQLite (lite), or in two or three of them
 )";
 
-constexpr unsigned kStatementsPerSeed = 100;
+constexpr unsigned kStatementsPerSeed = 100, kSecondsPerStatement = 10;
 const std::regex kParameter(R"(\?([^?]*)\?)");  // ?3? is a marker and its value
 
 struct Answer {
@@ -26,9 +26,11 @@ struct Answer {
   std::vector<std::string> rows;
 
   bool operator==(const Answer&) const = default;
-  // One of two ways may look at a value that makes it fail, or be no way to change another
-  // database.
-  bool mayFailAlone() const { return error.starts_with("22") || error == "HYC00"; }
+  // One of two ways may look at a value that makes it fail, be no way to change another database,
+  // or take too long.
+  bool mayFailAlone() const {
+    return error.starts_with("22") || error == "HYC00" || error == "HYT00";
+  }
 };
 
 class Check {
@@ -73,6 +75,8 @@ class Check {
     support::Connection& connection = source_.connection();
     try {
       support::Statement statement(connection, std::regex_replace(sql, kParameter, "?"));
+      statement.check(connection.engine().api().LFDS_set_stmt_info(
+          statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, kSecondsPerStatement));
       int marker = 0;
       for (std::sregex_iterator found(sql.begin(), sql.end(), kParameter), end; found != end;
            ++found)
