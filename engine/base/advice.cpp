@@ -53,9 +53,12 @@ bool fits(std::string_view pattern, std::span<const std::string> words, size_t a
 }  // namespace
 
 std::string adviceFor(std::span<const std::string> words, size_t refused) {
+  constexpr size_t kMostWords = 8;  // of a pattern; a statement may have thousands
   for (const auto& [patterns, write] : kAdvice)
-    for (const std::string_view pattern : piecesOf(patterns, "  "))
-      for (size_t start = 0; start <= refused; ++start) {
+    for (const std::string_view pattern : piecesOf(patterns, "  ")) {
+      const bool reachesFar = pattern.find("...") != pattern.npos;
+      for (size_t start = reachesFar || refused < kMostWords ? 0 : refused - kMostWords;
+           start <= refused; ++start) {
         if (!fits(pattern, words, start, refused)) continue;
         std::string advice(write);
         for (size_t at = 0; (at = advice.find('@', at)) != advice.npos;) {
@@ -65,6 +68,7 @@ std::string adviceFor(std::span<const std::string> words, size_t refused) {
         }
         return " Write " + advice + '.';
       }
+    }
   // The calls around it, from the inside out.
   int closed = 0;
   for (size_t at = refused; at-- > 1;) {
