@@ -342,10 +342,10 @@ class ExpressionValidator {
     const std::string clause = rules_.clause;
     SqlValExp* const item = selectItemNamed(scope_.stmt, reference);
     refuse(clause.empty() ? ColumnNotFound : InvalidColumn,
-           !hasTable                                          ? "COLUMN WITHOUT TABLE"
+           !hasTable                                          ? "NAME WITHOUT TABLE"
            : item && place_ == Place::kGroupBy                ? adviceToGroup(*item)
            : item                                             ? "ALIAS IN " + clause
-           : v_.hstmt.text.find(quoted) != v_.hstmt.text.npos ? "COLUMN OR TEXT"
+           : v_.hstmt.text.find(quoted) != v_.hstmt.text.npos ? "NAME OR TEXT"
                                                               : "",
            reference.name, clause);
   }

@@ -52,7 +52,7 @@ SELECT w.a FROM t --> SELECT q.a FROM t q
 SELECT a FROM t WHERE name = "Ann" --> 'a'
 SELECT a FROM t WHERE b = 50,5 --> a = 50.5
 SELECT a FROM t WHERE b > 10 AND < 5 --> a > 1 AND a < 5
-SELECT MAX(a) - MIN(a) FROM t --> SELECT ROUND(s, 2), s / c FROM (SELECT
+SELECT MAX(a) - MIN(a) FROM t --> SELECT ROUND(m, 2), s * 100 / c
 SELECT a, SUM(b) s FROM t GROUP BY a ORDER BY s + 1 --> SELECT a FROM (SELECT a,
 SELECT a FROM t WHERE a = MAX(a) --> SELECT a FROM t GROUP BY a
 SELECT a, (SELECT MAX(a) FROM u) FROM t --> SELECT a, m FROM t,
@@ -95,6 +95,8 @@ SELECT * FROM 2019_wave --> "2019_wave"
 SELECT order, group FROM t --> "order"
 SELECT a, COUNT(*) count FROM t GROUP BY a ORDER BY count DESC --> "count"
 SELECT * FROM group --> "group"
+SELECT AVG(alter) FROM t --> "alter"
+SELECT a FROM t WHERE alter > 30 GROUP BY a --> "alter"
 SELECT interval - 1 FROM t --> "interval"
 CREATE TABLE made (a INTEGER, left INTEGER) --> "left"
 INSERT INTO t (id, " name") VALUES (1, 2) --> "a"
