@@ -263,13 +263,14 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     put(std::exchange(opening, ", "));
     SqlValExp& meant = meaningOf(*key, group.query);
     const XoType type = meant.resultType.code;
-    const bool wrapped = (isFloating(type) && !dialect.beforeFloating.empty()) ||
+    const bool wrapped = target_.isForeign(meant) ||
+                         (isFloating(type) && !dialect.beforeFloating.empty()) ||
                          (group.query.distinct && needsExact(type, kOpEqual));
     // A select item goes by its number, unless the dialect's wrapping has given it another order.
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      written(meant);
+      target_.isForeign(meant) ? toTellApart(meant) : written(meant);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     const char* const direction = descending                                   ? " DESC"

@@ -84,7 +84,10 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
   const bool isExact = exp.setFunctions & (kSetMin | kSetMax | kSetDistinct) &&
                        needsExact(exp.operandType, relation);
   put(isExact ? target_.dialect().beforeExact : "");
-  if (exp.call) {
+  SqlValExp operand = operandOf(exp);
+  if (exp.setFunctions & kSetDistinct && target_.isForeign(operand)) {
+    toTellApart(operand);
+  } else if (exp.call) {
     call(*exp.call);
   } else if (exp.caseExp) {
     formatCase(*exp.caseExp, [&](SqlValExp& chosen) { formatValueExpression(chosen); });

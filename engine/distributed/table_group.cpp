@@ -250,7 +250,9 @@ bool TableGroup::canPushOrder() {
       TRACE(TM_INFORMATION, "Found order by on computed result-expression.");
       return true;
     }
-    return !target.canCompare(meant);
+    // An ENUM has an order of its own.
+    const bool isEnum = meant.column() && meant.column()->traits & kColumnIsEnum;
+    return isEnum || !target.canGroupBy(meant);
   });
 }
 

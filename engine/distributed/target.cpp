@@ -176,6 +176,10 @@ bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return true;
   const XoType type = exp.operandType;
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
+  if (exp.setFunctions == (kSetCount | kSetDistinct)) {
+    SqlValExp operand = operandOf(exp);
+    return canGroupBy(operand);
+  }
   const bool wholeLiteral = exp.holds(SqlValType::kLiteral) && isWhole(type);
   if (!wholeLiteral && !(canWriteOperand(exp) && comparesAs(type, type))) return false;
   // The least text is the first by its characters.
@@ -355,9 +359,10 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
                                                    : cond.op == kOpIn && rangeOf(cond))) {
       return true;
     }
-    // Of other types a text that is written otherwise would also differ from an equal value.
+    // Of other types a text that is written otherwise would also differ from an equal value, which
+    // no change is to hit.
     const bool isEnum = operand.column()->traits & kColumnIsEnum;
-    const uint32_t op = isEnum ? cond.op & ~kOpNot : cond.op;
+    const uint32_t op = isEnum || query_.type == DAM_SELECT ? cond.op & ~kOpNot : cond.op;
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
            (op == kOpEqual || op == kOpIn) && (isConstant(cond.right) || rangeOf(cond));
   }

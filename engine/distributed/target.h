@@ -147,6 +147,12 @@ inline SqlStmtNode* rangeOf(const SqlCond& cond) {
 // The select item that a key of ORDER BY or GROUP BY names by its place; else the key.
 SqlValExp& meaningOf(SqlValExp& key, const SqlStmtNode& query);
 
+// What a set function is given.
+inline SqlValExp operandOf(SqlValExp exp) {
+  if (std::exchange(exp.setFunctions, 0)) exp.resultType.code = exp.operandType;
+  return exp;
+}
+
 // Whether the query has one row for each group, or one for all.
 bool isGrouped(SqlStmtNode& query);
 

@@ -271,12 +271,15 @@ TEST_F(Sent, ATypeThatTheEngineLacksIsGroupedByItsDatabase) {
              {"s, COUNT(*) FROM $ GROUP BY s", {"NULL|1", "done|1", "open|2"}},
              {"s FROM $ GROUP BY s HAVING s = 'open'", {"open"}},
              {"DISTINCT s FROM $", {"NULL", "done", "open"}},
+             {"COUNT(DISTINCT s), COUNT(DISTINCT yes), COUNT(DISTINCT id) FROM $", {"2|2|1"}},
+             {"s FROM $ WHERE s <> 'open' OR id NOT IN ('" + known + "', 'x')", {"done"}},
+             {"TOP 2 s FROM $ WHERE yes = 0 OR s <> 'x' ORDER BY s", {"done", "open"}},
              {"yes, COUNT(*) FROM $ GROUP BY yes ORDER BY yes", {"NULL|1", "0|1", "1|2"}},
              {"DISTINCT id, yes FROM $ ORDER BY id", {"NULL|NULL", known + "|0", known + "|1"}}}) {
       const std::string sql = "SELECT " + std::regex_replace(query, std::regex(R"(\$)"), table);
       Texts found;
       EXPECT_THAT(textsDuring([&] { found = rows(sql); }),
-                  ElementsAre(testing::ContainsRegex("DISTINCT|GROUP BY")))
+                  ElementsAre(testing::ContainsRegex("DISTINCT|GROUP BY|WHERE|LIMIT")))
           << sql;
       EXPECT_THAT(found, testing::UnorderedElementsAreArray(expected)) << sql;
     }
