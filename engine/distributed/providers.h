@@ -30,6 +30,30 @@ struct ConnectionInformation {
   const DamConn* user = nullptr;  // who is connected through the engine; outlasts the provider
 };
 
+// What is known of a column beside DAM_COLUMN_*. Others ask by the functions in
+// provider/distribution.h.
+enum ColumnTraits {
+  kColumnIsNumbered = 0x10000,      // a new row gets the next number
+  kColumnIsUuid = 0x20000,          // equal values have the same text
+  kColumnIsAddress = 0x40000,       // a CAST to a text adds a mask
+  kColumnIsMoney = 0x80000,         // read and written as a number
+  kColumnIsEnum = 0x100000,         // compared as its text
+  kColumnTakesAnything = 0x200000,  // whatever its type
+  kColumnIsMixed = 0x400000,        // holds texts, and also numbers or pictures
+  kColumnIsEmpty = 0x800000,        // so far, so that its type is open
+  kColumnMakesNumbers = 0x1000000,  // of the texts '+49' and '0400'
+  kColumnKeepsTexts = 0x2000000,    // beside bytes
+  kColumnIsComputed = 0x4000000,    // by a view
+  kColumnIsConverted = 0x8000000,   // another data source computes by its own type
+
+  // What a reference wants of a column that takes anything, unless it is its type's value: the
+  // value as it is stored, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits of
+  // a long key, so there is also the integer. Such a column of the table follows its own.
+  kColumnReadAsStored = 0x10000000,
+  kColumnReadAsNumber = 0x20000000,
+  kColumnReadAsInteger = 0x40000000,
+};
+
 // A column of a table, a procedure or a result, in the engine's types.
 struct CatalogColumn {
   std::u16string name;

@@ -23,8 +23,7 @@ std::vector<SqlColNode*> columnsNeededFor(SqlValExp& exp, bool isOfGroup) {
 bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
   const XoType type = column.type.code;
   return target_.dialect().storesAnything && !(column.traits & kColumnIsNumbered) &&
-         column.reading == ColumnReading::kTyped &&
-         (isNumber(type) || isDateTime(type) || type == SQL_BIT);
+         !isReading(column) && (isNumber(type) || isDateTime(type) || type == SQL_BIT);
 }
 
 // Whether it is a column of numbers that may hold other texts, too.

@@ -158,9 +158,9 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
 // with the texts beside it.
 void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
-  const bool isTyped = column.reading == ColumnReading::kTyped;
+  const bool isTyped = !isReading(column);
   if (isTyped && !(column.traits & kColumnIsMixed)) return formatColumn(reference);
-  const char* const type = column.reading == ColumnReading::kNumber ? "NUMERIC" : "INTEGER";
+  const char* const type = column.traits & kColumnReadAsNumber ? "NUMERIC" : "INTEGER";
   const size_t start = out_.text.size();
   formatColumn(reference);
   const std::u16string x = out_.text.substr(start);
@@ -173,7 +173,7 @@ void SqlWriter::formatColumnValue(const SqlColNode& reference) {
     put(" WHEN typeof(", x, ") = 'real' AND CAST(CAST(", x, " AS TEXT) AS REAL) <> ", x,
         " THEN printf('%!.17g', ", x, ") ELSE ", x);
   // 5.5 is a number, and so unequal to every integer. It comes as one that is no key.
-  if (column.reading == ColumnReading::kInteger)
+  if (column.traits & kColumnReadAsInteger)
     put(" WHEN CAST(", x, " AS NUMERIC) = ", x, " THEN -9223372036854775807");
   put(" END");
 }

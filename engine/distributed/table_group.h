@@ -28,7 +28,7 @@ struct TableGroup {
              : expression->evalClass == EvalClass::kColumn ? expression->column()
                                                            : nullptr;
     }
-    bool isAsStored() const { return source() && source()->reading == ColumnReading::kAsStored; }
+    bool isAsStored() const { return source() && source()->traits & kColumnReadAsStored; }
   };
 
   // Takes the table at the place `first` of `query`, and all that can follow it.

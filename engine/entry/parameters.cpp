@@ -9,6 +9,7 @@
 #include "engine/entry/given_values.h"
 #include "engine/entry/refusals.h"
 #include "engine/eval/comparison.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/date_time.h"
@@ -213,9 +214,7 @@ void Parameters::findLiteral(Marker& marker) {
 bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
   for (SqlValNode* place : marker.places) {
-    // Exact numbers arrive as CHAR.
-    if (place->param.takesNoDigits && isText(marker.givenType) && marker.givenType != SQL_CHAR)
-      refuseTextOfNumber(marker.given);
+    checkCompared(*place, marker.given, marker.givenType);
     if (place->param.isFree && !marker.literal.isEmpty()) {
       if (storesAsGiven(marker, *place)) continue;
       const bool asNumber = !marker.number.isEmpty() && !isText(place->param.type);
@@ -227,16 +226,10 @@ bool Parameters::bind(int index) {
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     XoType wanted = typed ? described : marker.givenType;
-    const SqlColNode* const column = columnStoring(*place);
-    if (column && column->traits & (kColumnTakesAnything | kColumnMakesNumbers)) {
-      // Exact numbers, such as a BIGINT, arrive as CHAR, and PHP's as another text.
-      const bool isExact =
-          marker.givenType == SQL_CHAR || (isText(marker.givenType) && !takesAnything(*column));
-      wanted = typeStoredIn(*column, isExact && !marker.given.isNull()
-                                         ? asNumber(marker.given, SQL_CHAR, false, values_).type
-                                         : marker.givenType);
-    }
-    if (column && keepsText(*column, marker.given)) wanted = marker.given.type;
+    if (const SqlColNode* const column = columnStoring(*place))
+      wanted = typeOfStoredMarker(*column, marker.given, marker.givenType, wanted, [&] {
+        return asNumber(marker.given, SQL_CHAR, false, values_).type;
+      });
     Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;

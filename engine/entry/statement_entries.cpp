@@ -4,6 +4,7 @@
 
 #include "engine/entry/catalog_texts.h"
 #include "engine/entry/handles.h"
+#include "engine/provider/distribution.h"
 
 using namespace engine;
 
@@ -181,7 +182,7 @@ LFDS_STATUS LFDS_get_colattr(LfdsStmt* stmt, int32_t index, int32_t attribute, L
       case LFDS_COL_ATTR_HIDDEN: flag(kAddedByEngine); break;
       case LFDS_COL_ATTR_KEY: flag(kUniqueKeyColumn); break;
       case LFDS_COL_ATTR_BYTES: setOut(number, countsBytes(statement, column)); break;
-      case LFDS_COL_ATTR_NUMBERED: setOut(number, (column.traits & kColumnIsNumbered) != 0); break;
+      case LFDS_COL_ATTR_NUMBERED: setOut(number, isNumbered(column)); break;
       default:
         TRACE(TM_CALL, "LFDS_get_colattr() Invalid AttrType=%d.", attribute);
         return LFDS_ERROR;

@@ -98,13 +98,12 @@ Value asPlainDigits(const Value& value, Arena& arena) {
   const std::string text = displayText(value);
   const bool isDate = isDateTime(type);
   // Whoever deletes WHERE qty = '' doesn't mean the rows with 0. And a script that runs each day
-  // meets days without an 'n/a'.
-  const char* const way =
-      !isNumber(type)                ? ""
-      : platform::trim(text).empty() ? " Find missing ones with IS NULL."
-      : column && column->traits & kColumnTakesAnything
-          ? " It holds no texts now. Its CAST to VARCHAR can be compared with any."
-          : "";
+  // meets days on which SQLite's column has no 'n/a'.
+  const char* const way = !isNumber(type)                ? ""
+                          : platform::trim(text).empty() ? " Find missing ones with IS NULL."
+                          : text.find_first_of("0123456789") == text.npos
+                              ? " Its CAST to VARCHAR can be compared with any text."
+                              : "";
   addErrorWithState(isDate ? "22007" : "22018",
                     formatted("'%s' is not a %s.%s%ls%s%s%s", text,
                               isNumber(type) ? "number"

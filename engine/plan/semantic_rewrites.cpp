@@ -148,8 +148,7 @@ void describeInput(XoType type, SqlParam& param) {
            .length = listed ? size->length : kOtherSize,
            .precision = listed ? size->precision : kOtherSize,
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
-           .isFree = param.isFree,
-           .takesNoDigits = param.takesNoDigits};
+           .isFree = param.isFree};
 }
 
 SqlLogicExp* splitNotBetween(XmTree& tree, SqlLogicExp* exp) {

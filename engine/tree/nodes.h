@@ -81,27 +81,6 @@ enum ProcColumnType : int16_t {
 // The same of a pseudo column that identifies rows or their versions.
 enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
-// What else is known of a column in another database, beside DAM_COLUMN_*.
-enum ColumnTraits {
-  kColumnIsNumbered = 0x10000,      // a new row gets the next number
-  kColumnIsUuid = 0x20000,          // equal values have the same text
-  kColumnIsAddress = 0x40000,       // a CAST to a text adds a mask
-  kColumnIsMoney = 0x80000,         // read and written as a number
-  kColumnIsEnum = 0x100000,         // compared as its text
-  kColumnTakesAnything = 0x200000,  // whatever its type
-  kColumnIsMixed = 0x400000,        // holds texts, and also numbers or pictures
-  kColumnIsEmpty = 0x800000,        // so far, so that its type is open
-  kColumnMakesNumbers = 0x1000000,  // of the texts '+49' and '0400'
-  kColumnKeepsTexts = 0x2000000,    // beside bytes
-  kColumnIsComputed = 0x4000000,    // by a view
-  kColumnIsConverted = 0x8000000,   // another data source computes by its own type
-};
-
-// What a reference wants of a column that takes anything: its type's value, the value as it is
-// stored, whatever its type, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits
-// of a long key, so there is also the integer.
-enum class ColumnReading : int16_t { kTyped, kAsStored, kNumber, kInteger };
-
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.
 struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
@@ -114,7 +93,7 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   SqlTypeInfo type;
   WideText userData;
   uint32_t operatorSupport = 0;  // kOpServed bits
-  uint32_t traits = 0;           // ColumnTraits and DAM_COLUMN_* bits
+  uint32_t traits = 0;           // DAM_COLUMN_* bits, and others that engine/distributed knows
   int16_t pseudoColumn = 0;
   int16_t columnType = 0;
 
@@ -129,8 +108,7 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   bool isOnlyCounted = false;        // COUNT(*) has put it in use, and nothing refers to it
   SqlStmtNode* outerStmt = nullptr;  // refers to the enclosing query that a correlated column is of
   NarrowText elementText;            // the function whose result the provider gives as this column
-  ColumnReading reading = ColumnReading::kTyped;  // such a column of the table follows its own
-  uint32_t resultFlags = 0;                       // ColumnResultFlags bits
+  uint32_t resultFlags = 0;          // ColumnResultFlags bits
 
   // From planning: the table column's own name behind a result column's alias.
   WideText baseName;
@@ -162,8 +140,7 @@ struct SqlParam {
   bool isFree = false;
   // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
-  bool inQuotient = false;     // where 20 counts as 20.0
-  bool takesNoDigits = false;  // as a text, which refuseTextOfNumber is for
+  bool inQuotient = false;  // where 20 counts as 20.0
 };
 
 enum class SqlValType : int16_t {

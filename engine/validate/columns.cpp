@@ -53,7 +53,6 @@ void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, 
   reference.tableNumber = table.number;
   reference.tableProcessOrder = table.processOrder;
   reference.columnNumber = column.columnNumber;
-  reference.reading = column.reading;
   reference.type = column.type;
   reference.userData = column.userData;
   reference.operatorSupport = column.operatorSupport;

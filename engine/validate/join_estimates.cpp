@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "engine/provider/capabilities.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/chains.h"
 #include "engine/validate/table_sample.h"
 
@@ -83,7 +84,7 @@ void JoinEstimates::describe(Validation& v, const SqlStmtNode& stmt, const SqlTa
   table.distinct.assign(node.columns.size(), node.query ? kUsualRows : kUsualValues);
   for (int i = 0; i < node.columns.size(); ++i) {
     if (node.columns[i]->type.code == SQL_BIT) table.distinct[i] = 2;
-    if (node.columns[i]->traits & kColumnIsEnum) table.distinct[i] = kUsualStates;
+    if (hasFewValues(*node.columns[i])) table.distinct[i] = kUsualStates;
   }
   for (const SqlIndex* index : node.indexes) {
     const SqlIndexCol& first = *index->front();

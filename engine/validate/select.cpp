@@ -192,8 +192,7 @@ void expandAllColumns(Validation& v, const Scope& scope, const SqlColNode& star)
   const int before = scope.stmt.selectList.size();
   for (SqlTableNode* table : tablesOfStar(scope, star)) {
     for (SqlColNode* column : table->columns) {
-      if (!column->isPseudo() && column->elementText.empty() &&
-          column->reading == ColumnReading::kTyped)
+      if (!column->isPseudo() && column->elementText.empty() && !isReading(*column))
         appendColumn(v, scope, *table, *column);
     }
   }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/base/connection.h"
+#include "engine/provider/distribution.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "engine/validate/validate.h"
@@ -53,52 +54,7 @@ Value shortened(const Value& value, const SqlColNode& column, XmTree& tree) {
   return isWideText(type) ? cut(value.wideText()) : cut(value.text());
 }
 
-constexpr double kMostExact = 0x1p53;  // beyond it a DOUBLE lacks some integers
-
-// PHP and Perl give numbers as texts, and one would make texts of a whole column of numbers in
-// SQLite. But 01234 and 1.10 say more than their number. A DOUBLE stays one even if it is whole:
-// SQLite makes 0 of 7 / 10, but 0.7 of 7.0 / 10.0.
-Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
-  // A long key would lose digits on its way into a NUMERIC, which is a DOUBLE here.
-  const XoType type = takesAnything(column) ? column.type.code : XoType{SQL_BIGINT};
-  Arena arena;
-  Value number;
-  if (!value.isLiteral() || !isText(value.type) || !(isFloating(type) || type == SQL_BIGINT) ||
-      convertForStoring(value, type, arena, number) != Conversion::Done)
-    return value;
-  const double x = isFloating(type) ? number.floating() : 0;
-  if (isFloating(type) && std::abs(x) <= kMostExact && std::trunc(x) == x)
-    number = Value::ofInteger(static_cast<int64_t>(x), SQL_BIGINT);
-  const auto textOf = [&](const Value& each) { return convert(each, SQL_VARCHAR, arena).text(); };
-  return std::isfinite(x) && textOf(number) == textOf(value) ? number : value;
-}
-
-// SQLite has no decimals, and of a long key a DOUBLE would lose digits.
-Value withoutDecimal(const Value& value) {
-  if (!value.isLiteral() || !isDecimal(value.type) || DecimalDigits(value.text()).places() > 0)
-    return value;
-  const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
-  const bool isLong = whole && std::abs(static_cast<double>(*whole)) >= kMostExact;
-  return isLong ? Value::ofInteger(*whole, SQL_BIGINT) : value;
-}
-
-bool isNumeric(const SqlColNode& column) { return column.traits & kColumnMakesNumbers; }
-
 }  // namespace
-
-bool takesAnything(const SqlColNode& column) { return column.traits & kColumnTakesAnything; }
-
-bool keepsText(const SqlColNode& column, const Value& given) {
-  return column.traits & kColumnKeepsTexts && isText(given.type) && !given.isNull() &&
-         !platform::toUpper(displayText(given)).starts_with("0X");
-}
-
-XoType typeStoredIn(const SqlColNode& column, XoType given) {
-  if (!takesAnything(column))
-    return !isNumeric(column) ? column.type.code : isInteger(given) ? given : XoType{SQL_DOUBLE};
-  const bool staysAsGiven = isInteger(given) || isText(given) || isBinary(given);
-  return staysAsGiven ? given : isNumber(given) ? SQL_DOUBLE : SQL_VARCHAR;
-}
 
 std::string_view fittedText(std::string_view text, const SqlColNode& column, size_t mostBytes) {
   return fitted(text, column, mostBytes);
@@ -111,17 +67,14 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given, bool isCopied) {
-  const bool seeksNumber = takesAnything(column) ? !isCopied : isNumeric(column);
-  Value value = seeksNumber ? numberAmongNumbers(column, given) : given;
-  if (takesAnything(column) || isNumeric(column)) value = withoutDecimal(value);
-  const XoType type = keepsText(column, value) ? value.type : typeStoredIn(column, value.type);
+  const auto [value, type] = storedIn(column, given, isCopied);
   // A NaN is a missing number to programs for statistics, and would sort as the highest.
   const auto isNaN = [](const Value& number) {
     return number.isLiteral() && isFloating(number.type) && std::isnan(number.floating());
   };
   if (value.isNull() || isNaN(value)) {
     // Some databases number a row whose key is NULL.
-    const bool mayBeNull = column.type.nullable || column.traits & kColumnIsNumbered;
+    const bool mayBeNull = column.type.nullable || isNumbered(column);
     if (!mayBeNull && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
     return Value::null(type);
   }

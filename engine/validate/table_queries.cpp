@@ -22,9 +22,8 @@ namespace {
 constexpr int kMaxViewDepth = 32;
 constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
-constexpr uint32_t kComparisonTraits = DAM_COLUMN_IGNORES_CASE |
-                                       DAM_COLUMN_IGNORES_TRAILING_BLANKS |
-                                       DAM_COLUMN_IGNORES_CASE_IN_LIKE | kColumnIsMoney;
+constexpr uint32_t kComparisonTraits =
+    DAM_COLUMN_IGNORES_CASE | DAM_COLUMN_IGNORES_TRAILING_BLANKS | DAM_COLUMN_IGNORES_CASE_IN_LIKE;
 
 WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(formatted("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
@@ -40,11 +39,8 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
     column->operatorSupport = kOpEqual;
-    if (item->column()) column->traits = item->column()->traits & kComparisonTraits;
-    for (const SqlStmtNode* member = table.query; member; member = member->nextUnion)
-      if (const SqlColNode* source = looseTextIn(*member->selectList[item->selectPosition]))
-        column->traits |=
-            source->traits & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
+    column->traits = traitsOfResult(*table.query, item->selectPosition);
+    if (item->column()) column->traits |= item->column()->traits & kComparisonTraits;
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

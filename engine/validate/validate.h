@@ -38,19 +38,6 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
 // The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
 std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
 
-// What a column of SQLite's without a clear type holds, tells only the type that it seems to have.
-// It takes a text and a number as they are given: 01234 must keep its zero, and SQLite finds no
-// number that has become a text.
-bool takesAnything(const SqlColNode& column);
-// SQLite's NUMERIC keeps fractions, and each digit of an integer.
-// And its BLOB keeps a text, unless that says bytes, as 0x4142.
-bool keepsText(const SqlColNode& column, const Value& given);
-XoType typeStoredIn(const SqlColNode& column, XoType given);
-
-// For a text that is compared with such a column where it holds numbers and texts. Fails if the
-// text says a number: PHP gives all values as texts, and 95 is more than '100'.
-void refuseTextOfNumber(const Value& value);
-
 // The text, without the blanks at its end that the column has no room for. Fails with 22001 if that
 // is not enough. The column's size counts characters.
 std::string_view fittedText(std::string_view text, const SqlColNode& column,

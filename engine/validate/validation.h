@@ -8,6 +8,7 @@
 #include "engine/base/advice.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/factory.h"
 #include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
@@ -135,25 +136,6 @@ void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chai
 void takeAsNumber(const Validation& v, SqlValExp& exp);
 // The same only for ? + ?, which would join the texts of two numbers: 20 and 19.99 as 2019.99.
 void takeSumAsNumber(const Validation& v, SqlValExp& exp);
-
-// ---- loose_columns.cpp
-
-// The column of texts that takes anything of which `exp` may give one, or null.
-const SqlColNode* looseTextIn(const SqlValExp& exp);
-// For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
-// columns without a clear type go into another as they are stored.
-void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
-// A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
-// would be more. A group has only the columns that it was made by.
-void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
-// Fails unless each other use of such a column is one of its texts, or of what the statement gives
-// or stores as it is.
-void requireClearMeaning(SqlStmtNode& root);
-// Says so for a reference that is about to fail as it is a text, which it may only seem to be.
-void refuseLooseText(const SqlValExp& exp);
-// Such a column is a text until it has values, also if it will be numbers or pictures, as that of
-// the other query of a UNION is.
-void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);
 
 // ---- result_types.cpp
 

@@ -14,6 +14,7 @@
 // Texts alone may still be numbers that a program has given as texts. So SUM(x) and x * 2 are
 // refused there, too, while MIN(x), IFNULL(x, 'none') and x > '100' mean the texts.
 #include "engine/base/strings.h"
+#include "engine/distributed/providers.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
@@ -36,23 +37,23 @@ constexpr SqlTypeInfo kAsDouble{.code = SQL_DOUBLE, .length = 8, .precision = 15
 constexpr SqlTypeInfo kAsDecimal{.code = SQL_DECIMAL, .precision = 38, .scale = 10, .nullable = 1};
 
 // All references that want the same share one more column of the table.
-void readAs(const Validation& v, SqlValExp& exp, ColumnReading reading, const SqlTypeInfo& type) {
+void readAs(const Validation& v, SqlValExp& exp, uint32_t reading, const SqlTypeInfo& type) {
   SqlColNode& reference = *exp.column();
   SqlTableNode& table = *reference.table;
   const SqlColNode& own = *table.columns[reference.columnNumber];
   SqlColNode* column = table.columns.find([&](const SqlColNode* each) {
-    return each->reading == reading && each->type.code == type.code &&
+    return each->traits & reading && each->type.code == type.code &&
            std::u16string_view(each->name) == own.name;
   });
   if (!column) {
     column = v.tree.make<SqlColNode>(own);
     column->usage = 0;
-    column->reading = reading;
     column->type = type;
-    if (reading != ColumnReading::kAsStored) {
+    if (reading != kColumnReadAsStored) {
       column->operatorSupport = kOpEqual;
       column->traits = DAM_COLUMN_HAS_DEFAULT;
     }
+    column->traits |= reading;
     addColumn(v.tree, table, column);
   }
   bindColumn(reference, table, *column, reference.usage);
@@ -71,7 +72,15 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
 bool isLooseText(const SqlValExp& exp) {
   const SqlColNode* const column = exp.column();
   return column && column->traits & (kColumnTakesAnything | kColumnIsMixed) &&
-         isText(column->type.code) && column->reading == ColumnReading::kTyped;
+         isText(column->type.code) && !isReading(*column);
+}
+
+// The column of texts that takes anything of which `exp` may give one, or null.
+const SqlColNode* looseTextIn(const SqlValExp& exp) {
+  if (exp.setFunctions & kSetCount) return nullptr;
+  for (const SqlValExp* given : resultsOfChoice(exp))
+    if (const SqlColNode* const column = looseTextIn(*given)) return column;
+  return isLooseText(exp) ? exp.column() : nullptr;
 }
 
 bool isMixedText(const SqlValExp& exp) {
@@ -91,8 +100,8 @@ bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
   return !(isOrder && isMixed && isMixedText(other));
 }
 
-// Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400. refuseTextOfNumber is for what is known
-// before the rows.
+// Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400. refuseTextOfNumber is for what is
+// known before the rows.
 bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
   const auto itemOf = [](const SqlValExp& each) -> const SqlValExp& {
     const SqlStmtNode* const query = each.query();
@@ -190,13 +199,47 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
   }
 }
 
+// Whether `exp`, an operand of a comparison `op`, may mean the number or the text that another one
+// says. Nor does '+49' equal the 49 that SQLite makes of it in a NUMBER.
+bool takesNoDigits(const SqlValExp& exp, uint32_t op) {
+  const SqlColNode* const column = op & (kOpOrder | kOpEqual | kOpIn) ? looseTextIn(exp) : nullptr;
+  return column && column->traits & kColumnIsMixed &&
+         (op & kOpOrder || column->traits & kColumnMakesNumbers);
+}
+
+void refuseTextOfNumber(const Value& value) {
+  if (!isText(value.type) || value.isNull()) return;
+  const std::string text = displayText(value);
+  if (!readNumber(text).isWhole()) return;
+  addErrorWithState("22018",
+                    formatted("'%s' can be a number or a text to the column beside it, "
+                              "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
+                              "BIGINT for a long key. To go on where an ORDER BY has stopped, "
+                              "write CAST(column AS VARCHAR) > '%s'.",
+                              text, text));
+  throw Failure{};
+}
+
 }  // namespace
 
-const SqlColNode* looseTextIn(const SqlValExp& exp) {
-  if (exp.setFunctions & kSetCount) return nullptr;
-  for (const SqlValExp* given : resultsOfChoice(exp))
-    if (const SqlColNode* const column = looseTextIn(*given)) return column;
-  return isLooseText(exp) ? exp.column() : nullptr;
+uint32_t traitsOfResult(const SqlStmtNode& query, int position) {
+  const SqlColNode* const column = query.selectList[position]->column();
+  uint32_t traits = column ? column->traits & kColumnIsMoney : 0;
+  for (const SqlStmtNode* member = &query; member; member = member->nextUnion)
+    if (const SqlColNode* source = looseTextIn(*member->selectList[position]))
+      traits |= source->traits & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
+  return traits;
+}
+
+void checkCompared(const SqlValNode& marker, const Value& given, XoType givenType) {
+  const SqlCond* const cond = nodeCast<SqlCond>(marker.parent->parent);
+  // Exact numbers arrive as CHAR.
+  if (!cond || !isText(givenType) || givenType == SQL_CHAR) return;
+  // x BETWEEN a AND b compares x with both, but a only with x.
+  for (const SqlValExp* other : {cond->left, cond->right, cond->third})
+    if (other && (other == cond->left) != (marker.parent == cond->left) &&
+        takesNoDigits(*other, cond->op))
+      refuseTextOfNumber(given);
 }
 
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
@@ -205,7 +248,7 @@ void storeSelected(const Validation& v, SqlStmtNode& query, int place, const Sql
       (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
       !query.distinct && query.groupBy.empty() && !query.having &&
       !hasSetFunction(&query.selectList))
-    readAs(v, item, ColumnReading::kAsStored, item.column()->type);
+    readAs(v, item, kColumnReadAsStored, item.column()->type);
 }
 
 void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
@@ -214,9 +257,6 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
   for (SqlValExp** operand : {&cond.left, &cond.right, &cond.third}) {
     const SqlColNode* const column = *operand ? looseTextIn(**operand) : nullptr;
     if (!column) continue;
-    // '100' may mean the number. Nor does '+49' equal the 49 that SQLite makes of it in a NUMBER.
-    const bool takesNoDigits =
-        column->traits & kColumnIsMixed && (isOrder || column->traits & kColumnMakesNumbers);
     // x BETWEEN a AND b compares x with both, but a only with x.
     bool isBesideNumber = false, isBesideOther = false, isBesideLongKey = false;
     for (SqlValExp* other : {cond.left, cond.right, cond.third}) {
@@ -232,12 +272,11 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
           isBesideOther = true;
           continue;
         }
-        marker.takesNoDigits = takesNoDigits;
         generateValueType(v.tree, *other);
         // Once it has a value, the statement is validated again.
         if (!marker.typedByValue) continue;
       }
-      if (takesNoDigits && other->holds(SqlValType::kLiteral))
+      if (other->holds(SqlValType::kLiteral) && takesNoDigits(**operand, cond.op))
         refuseTextOfNumber(other->value->value);
       (isComparedAsNumber(*other, isOrder) ? isBesideNumber : isBesideOther) = true;
       isBesideLongKey |= other->resultType.code == SQL_BIGINT;
@@ -250,7 +289,7 @@ void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup) {
     const SqlValExp& other = operand == &cond.left ? *cond.right : *cond.left;
     const bool isKey = !isOrder && isInteger(other.resultType.code);
     // As a DOUBLE, a key of 64 bits would be more than itself.
-    readAs(v, **operand, isKey ? ColumnReading::kInteger : ColumnReading::kNumber,
+    readAs(v, **operand, isKey ? kColumnReadAsInteger : kColumnReadAsNumber,
            isKey             ? kAsInteger
            : isBesideLongKey ? kAsDecimal
                              : kAsDouble);
@@ -290,19 +329,6 @@ void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& oth
   if (!isOpen && !fits) return;
   item.column()->type = other;
   generateValueType(v.tree, item);
-}
-
-void refuseTextOfNumber(const Value& value) {
-  if (!isText(value.type) || value.isNull()) return;
-  const std::string text = displayText(value);
-  if (!readNumber(text).isWhole()) return;
-  addErrorWithState("22018",
-                    formatted("'%s' can be a number or a text to the column beside it, "
-                              "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
-                              "BIGINT for a long key. To go on where an ORDER BY has stopped, "
-                              "write CAST(column AS VARCHAR) > '%s'.",
-                              text, text));
-  throw Failure{};
 }
 
 }  // namespace engine
