@@ -30,8 +30,8 @@ bool standsFor(std::string_view word, std::string_view found) {
   if (word == "_" || isFound(word) || std::ranges::any_of(piecesOf(word, "|"), isFound))
     return true;
   const bool isNumber = platform::isDigit(found[0]);
-  if (word == "#@") return isNumber && found.find_first_not_of("0123456789.") != found.npos;
-  if (word == "#") return isNumber || found == "?";
+  if (word == "0@") return isNumber && found.find_first_not_of("0123456789.") != found.npos;
+  if (word == "0") return isNumber || found == "?";
   if (word == "'") return found[0] == '\'';
   return word == "@" && (platform::isLetter(static_cast<unsigned char>(found[0])) ||
                          found[0] == '_' || found[0] == '"' || found[0] == '[');

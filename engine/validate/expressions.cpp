@@ -60,7 +60,7 @@ constexpr Rules searchRules(uint16_t usage) {
 constexpr Rules kRules[] = {
     {.lendsColumns = true,
      .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
-     .marker = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
+     .marker = {SetFunctionInExpression, MarkerOrSubqueryInSelectList, nullptr, "SELECT MARKER"},
      .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList, nullptr,
                   "SELECT SUBQUERY"},
      .loneInterval = {SetFunctionInExpression, IntervalOutsideDateExpression},
@@ -350,12 +350,12 @@ class ExpressionValidator {
            reference.name, clause);
   }
 
-  // A survey may have a column q1.a.
+  // A survey may have a column q1.a, also as w.q1.a.
   bool bindDottedName(SqlColNode& reference) {
     const SqlTableNode* const start = reference.qualifier;
-    if (!start || !start->owner.empty()) return false;
+    if (!start || !start->qualifier.empty()) return false;
     SqlColNode& whole = *v_.tree.make<SqlColNode>(reference);
-    whole.qualifier = nullptr;
+    whole.qualifier = start->owner.empty() ? nullptr : makeTable(v_.tree, start->owner);
     whole.name = {v_.tree, platform::toUtf16(formatted("%ls.%ls", start->name, reference.name))};
     if (!validateColumn(v_, scope_, whole, usage_, rules_.seesOuterColumns)) return false;
     reference = whole;

@@ -393,7 +393,7 @@ void refuseOuterJoinMarker() {
 void validateSelectStatement(Validation& v, Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;
   if (stmt.type == DAM_SELECT_FOR_UPDATE && stmt.tables.size() > 1) fail(Message::ForUpdateInJoin);
-  if (stmt.topPercent && !v.passThrough) fail(Message::PercentNotSupported);
+  if (stmt.topPercent && !v.passThrough) refuse(Message::PercentNotSupported, "TOP PERCENT");
   bindTables(v, scope);
   validateCondition(v, scope, stmt.where, Place::kWhere);
   rearrangeOuterJoinSearchExpression(v.tree, stmt);

@@ -254,7 +254,7 @@ void validateCreateView(Validation& v, SqlStmtNode& stmt) {
   validateSingleStatement(v, query);
   const bool keptByEngine = !(v.connection.provider.functionSupport & kSupportCreateView);
   if (keptByEngine) {
-    if (!v.connection.properties.viewsInEngine) fail(Message::CreateViewNotSupported);
+    if (!v.connection.properties.viewsInEngine) refuse(Message::CreateViewNotSupported, "NO VIEWS");
     if (isInSchema(v, view)) fail(Message::ViewExists, view.name);
   }
   if (!stmt.insertColumns.empty() && stmt.insertColumns.size() != query.resultColumnCount) {

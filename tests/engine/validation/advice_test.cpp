@@ -52,7 +52,7 @@ SELECT w.a FROM t --> SELECT q.a FROM t q
 SELECT a FROM t WHERE name = "Ann" --> 'a'
 SELECT a FROM t WHERE b = 50,5 --> a = 50.5
 SELECT a FROM t WHERE b > 10 AND < 5 --> a > 1 AND a < 5
-SELECT MAX(a) - MIN(a) FROM t --> SELECT ROUND(m, 2), s * 100 / c
+SELECT MAX(a) - MIN(a) FROM t --> SELECT ROUND(m, 2), s * 1.0 / c
 SELECT a, SUM(b) s FROM t GROUP BY a ORDER BY s + 1 --> SELECT a FROM (SELECT a,
 SELECT a FROM t WHERE a = MAX(a) --> SELECT a FROM t GROUP BY a
 SELECT a, (SELECT MAX(a) FROM u) FROM t --> SELECT a, m FROM t,
@@ -69,6 +69,9 @@ SELECT COUNT(t.*) FROM t --> COUNT(t.a)
 SELECT a FROM (SELECT 1 FROM t) AS t (a) --> SELECT k FROM (SELECT a AS k
 SELECT a FROM t EXCEPT SELECT a FROM u --> SELECT a FROM t WHERE NOT EXISTS
 WITH q AS (SELECT a FROM t) SELECT * FROM q --> SELECT a FROM (SELECT a FROM t) q
+SELECT * FROM public.t --> SELECT * FROM t
+INSERT INTO t (a) VALUES ((SELECT MAX(a) FROM t) + 1) --> INSERT INTO t (a) SELECT IFNULL(
+SELECT a, ? FROM t --> SELECT a + 5
 SELECT a FROM t LIMIT 2 --> SELECT TOP 10
 SELECT a FROM t ORDER BY a LIMIT ? --> SELECT TOP 10
 SELECT a FROM t ORDER BY a FETCH FIRST 2 ROWS ONLY --> SELECT TOP 10
@@ -92,6 +95,8 @@ SELECT ROUND(1.5) --> ROUND(x, 0)
 SELECT STDDEV(a) FROM t --> SELECT SQRT(
 SELECT RANK() OVER (ORDER BY a) FROM t --> SELECT p.a, SUM(
 SELECT * FROM 2019_wave --> "2019_wave"
+SELECT * FROM Wave 2004 --> "Wave 2004"
+SELECT * FROM wave-3 --> "wave-3"
 SELECT order, group FROM t --> "order"
 SELECT a, COUNT(*) count FROM t GROUP BY a ORDER BY count DESC --> "count"
 SELECT * FROM group --> "group"
@@ -110,6 +115,7 @@ UPDATE t SET b = u.b FROM u WHERE u.a = t.a --> UPDATE t SET b = (SELECT
 ALTER TABLE t ADD COLUMN c INTEGER --> CREATE TABLE copy
 DROP TABLE IF EXISTS made --> SELECT table_name
 SELECT * FROM nowhere --> SELECT table_name
+DELETE FROM t x WHERE x.a = 9 --> DELETE FROM t WHERE t.a
 COMMIT --> nothing
 )";
 
