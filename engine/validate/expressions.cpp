@@ -45,6 +45,7 @@ constexpr Refusal worded(const char* text, std::string_view advice = {}) {
   return {FreeText, NoError, text, advice};
 }
 constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invalid value type:%d."};
+constexpr Refusal kNoInterval{General, NoError, kInvalidValue.ownText, "DATE_ADD ("};
 
 constexpr Rules searchRules(uint16_t usage) {
   return {
@@ -78,7 +79,7 @@ constexpr Rules kRules[] = {
     {.clause = "HAVING",
      .lendsColumns = true,
      .setFunctionAsOperand = plain(SetFunctionInExpression, "EXPRESSION SUM"),
-     .interval = kInvalidValue,
+     .interval = kNoInterval,
      .caseExpression = {General, NoError,
                         "Unsupported syntax. CASE expression is not allowed in HAVING",
                         "HAVING CASE"}},
@@ -91,7 +92,7 @@ constexpr Rules kRules[] = {
     {.setFunction = plain(SetFunctionInInsertList),
      .column = {SetFunctionInInsertList, ColumnInInsertList},
      .subquery = kInvalidValue,
-     .interval = kInvalidValue,
+     .interval = kNoInterval,
      .caseExpression = {General, NoError,
                         "Unsupported syntax. CASE expression is not allowed in VALUES"}},
 };

@@ -84,6 +84,8 @@ SELECT a FROM t WHERE x > DATE '2024-01-01' --> {d '
 SELECT x + INTERVAL '1 day' AS y FROM t --> x + INTERVAL '1' DAY
 SELECT a FROM t WHERE active AND a = 1 --> active = 1
 SELECT a FROM t WHERE NOT active --> active = 0
+SELECT a FROM t x WHERE x.a > 5 AND x.active --> x.active = 1
+SELECT a FROM t GROUP BY a HAVING MAX(x) < CURDATE() - INTERVAL '2' YEAR --> DATEADD(
 SELECT a > 1 FROM t --> CASE WHEN
 SELECT a FROM t WHERE a = %(id)s --> ?
 SELECT POSITION('n' IN name) FROM t --> POSITION(
