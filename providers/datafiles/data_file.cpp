@@ -20,6 +20,16 @@ std::optional<std::u16string> remarkOf(const char* label) {
 
 bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
 
+// Not so a text in a code page that has a letter beyond ASCII. The end may have been cut.
+bool isPlainlyUtf8(std::string_view text) {
+  const auto isBeyondAscii = [](auto unit) { return (unit & ~0x7F) != 0; };
+  if (std::ranges::none_of(text, isBeyondAscii)) return false;
+  std::u16string characters = wide(text);
+  characters.resize(characters.find_last_not_of(u'\uFFFD') + 1);
+  return std::ranges::any_of(characters, isBeyondAscii) &&
+         characters.find(u'\uFFFD') == characters.npos;
+}
+
 }  // namespace
 
 const Description::Column* Description::find(const char16_t* name) const {
@@ -65,7 +75,9 @@ DataFile::DataFile(const std::string& path, const std::string& oldEncoding) : pa
         SystemFileDataSource::GetAnySystemFile(name, ExtNameStr(), false, nullptr, oldEncoding);
   } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
+  constexpr int kEncodingRecord = 20;
   if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);
+  isGuessed_ = texts_ && !stored().bExtensionFound(kEncodingRecord);
 }
 
 DataFile::~DataFile() {
@@ -142,6 +154,20 @@ void DataFile::checkEnd(std::int64_t cases) const {
 const SystemFileDataSource& DataFile::stored() const {
   const DORV_DataSource* parent = source_->GetParentSource();
   return dynamic_cast<const SystemFileDataSource&>(parent ? *parent : *source_);
+}
+
+void DataFile::convertText(int variable, const OBS* stored, OBS* target) {
+  if (isGuessed_) {
+    const auto* const bytes = reinterpret_cast<const char*>(stored);
+    const std::string_view text(bytes, this->stored().GetVariable(variable).GetType());
+    if (isPlainlyUtf8(text)) {
+      char* const start = reinterpret_cast<char*>(target);
+      std::fill(std::ranges::copy(text, start).out,
+                start + source_->GetVariable(variable).GetType(), ' ');
+      return;
+    }
+  }
+  texts_->Convert(variable, stored, target);
 }
 
 bool DataFile::hasMissingValues(int variable) const {

@@ -78,9 +78,7 @@ class DataFile {
 
   bool isInCodePage() const { return texts_.has_value(); }
   // Turns a stored text into UTF-8, in as many cells as the source's variable has.
-  void convertText(int variable, const OBS* stored, OBS* target) {
-    texts_->Convert(variable, stored, target);
-  }
+  void convertText(int variable, const OBS* stored, OBS* target);
   // The source drops missing values that outgrow their 8 bytes in UTF-8, and cuts texts that
   // outgrow the greatest width. So these go by what is stored.
   bool hasMissingValues(int variable) const;
@@ -95,6 +93,7 @@ class DataFile {
   DORV_DataSource* source_ = nullptr;
   std::int64_t announced_;          // the cases that the file says it has, or -1
   std::optional<UTF8Texts> texts_;  // of a file in a code page
+  bool isGuessed_ = false;          // the file doesn't name that
   Cases firstCases_;                // for the first who asks: they have opened the file again
   bool hasBeenWoken_ = false;
   std::shared_ptr<const KeptCases> kept_;  // of a small file that is woken often

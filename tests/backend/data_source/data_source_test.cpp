@@ -343,6 +343,10 @@ TEST_F(DataSource, AFileThatNamesNoEncodingIsInACodePageUnlessItIsPlainlyUtf8) {
   EXPECT_EQ(polish.rows(query + "city = 'Ulm'"), "Łódź");
   write("UTF-8", "city", {"Ulm", "Köln"});
   EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Köln");
+  std::vector<std::string> cities(1'001, "Ulm");
+  cities.back() = "Köln";
+  write("UTF-8", "city", cities);
+  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Köln");
   write("UTF-8", "größe", {"Ulm", "Pau"});
   EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Pau");
 
