@@ -63,6 +63,7 @@ SELECT * FROM t LEFT JOIN (u JOIN v ON u.a = v.a) ON t.a = u.a --> SELECT * FROM
 SELECT * FROM t RIGHT JOIN u ON t.a = u.a --> SELECT * FROM u LEFT JOIN t
 SELECT * FROM t FULL OUTER JOIN u ON t.a = u.a --> SELECT t.a, u.b FROM t LEFT JOIN
 SELECT * FROM t CROSS JOIN u WHERE t.a = 1 --> SELECT * FROM t, u
+SELECT * FROM t x CROSS JOIN u y --> SELECT * FROM t, u
 SELECT * FROM t JOIN u USING (a) --> SELECT * FROM t JOIN u ON
 SELECT * FROM t x JOIN u y WHERE x.a = y.a --> SELECT * FROM t JOIN u ON
 SELECT COUNT(t.*) FROM t --> COUNT(t.a)
