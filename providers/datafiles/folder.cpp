@@ -107,7 +107,10 @@ void Folder::readEntries() {
   std::erase_if(known_, [&](const auto& each) { return !names.contains(each.first); });
   for (const std::string& fileName : names) {
     if (!fileName.starts_with('.')) {
-      add(fileName, fileName);
+      // "people.sav.bak" is no table of its own.
+      const std::string stem = fileName.substr(0, fileName.rfind('.'));
+      const bool isBackup = stem != fileName && names.contains(stem) && hasUsualEnd({{}, stem});
+      if (!isBackup) add(fileName, fileName);
     } else if (fileName.starts_with(".saving")) {
       hasDraft = true;
     } else if (!usualName(fileName).empty()) {

@@ -359,7 +359,8 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
   writeSurvey(pathOf("survey.2024.dat"), {}, 1);
   for (const char* name : {".hidden.sav", "lf_tables.sav", "bare", "twin.sav", "TWIN.zsav"})
     writeNumbers(name, {1});
-  for (const char* backup : {"link.bak", "twin.old", "cut.sav~"}) writeNumbers(backup, {2});
+  for (const char* backup : {"link.bak", "twin.old", "cut.sav~", "cut.sav.bak"})
+    writeNumbers(backup, {2});
   platform::writeFile(pathOf("bare.txt"), "not data");
   platform::writeFile(pathOf("cut.sav"), "$FL2");
   ASSERT_EQ(symlink("bare", pathOf("link.sav").c_str()) | mkfifo(pathOf("pipe.sav").c_str(), 0600),
