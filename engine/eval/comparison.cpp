@@ -100,6 +100,7 @@ Value asPlainDigits(const Value& value, Arena& arena) {
   // Whoever deletes WHERE qty = '' doesn't mean the rows with 0. And a script that runs each day
   // meets days on which SQLite's column has no 'n/a'.
   const char* const way = !isNumber(type)                ? ""
+                          : type == SQL_BIT              ? " Write 1 for true, and 0 for false."
                           : platform::trim(text).empty() ? " Find missing ones with IS NULL."
                           : text.find_first_of("0123456789") == text.npos
                               ? " Its CAST to VARCHAR can be compared with any text."

@@ -169,6 +169,9 @@ int Lexer::word() {
   }
   const std::u16string_view word = text_.substr(start, at_ - start);
   const int token = lookUpKeyword(word);
+  // 2019_income is no number 2019 that is called _income.
+  if (token == TOKEN_IDENTIFIER && start && isDigit(text_[start - 1]))
+    return keep(TOKEN_INVALID, word);
   // Only before a text is N more than a name.
   const size_t next = std::min(text_.find_first_not_of(u' ', at_), text_.size() - 1);
   return keep(token == TOKEN_N && text_[next] != '\'' ? +TOKEN_IDENTIFIER : token, word);

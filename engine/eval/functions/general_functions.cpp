@@ -27,9 +27,8 @@ Value cardinality(Call& call) {
 
 Value ifNull(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
-  return explained(
-      [&] { return call.raw(0).isNull() ? call.chosen(1, resultType(call)) : call.raw(0); },
-      Message::IfNullInput);
+  return explained([&] { return call.chosen(call.raw(0).isNull() ? 1 : 0, resultType(call)); },
+                   Message::IfNullInput);
 }
 
 // Names the text that is no value of the type, and its column.

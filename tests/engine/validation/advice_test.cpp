@@ -99,6 +99,7 @@ SELECT ROUND(1.5) --> ROUND(x, 0)
 SELECT STDDEV(a) FROM t --> SELECT SQRT(
 SELECT RANK() OVER (ORDER BY a) FROM t --> SELECT p.a, SUM(
 SELECT * FROM 2019_wave --> "2019_wave"
+SELECT 2019_income FROM t --> "2019_income"
 SELECT * FROM Wave 2004 --> "Wave 2004"
 SELECT * FROM wave-3 --> "wave-3"
 SELECT order, group FROM t --> "order"

@@ -281,7 +281,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"CASE WHEN i = 5 THEN ? ELSE i END = 2.5", {{half}, {text}}},
       {"DECODE(i / 2e0, ?, 1, 0) = 1", {{half}, {text}}},
       {"? > IFNULL(?, i)", {{{"10", LFDS_TYPE_VARCHAR}, text}}},
-      {"IFNULL(CAST(NULL AS INTEGER), ?) = 2", {{half}, {text}}},
+      {"IFNULL(CAST(NULL AS INTEGER), ?) = 2.5", {{half}, {text}}},
       {"CONCAT(IFNULL(?, 0), 'x') = '2.50x'", {{{"2.50", LFDS_TYPE_VARCHAR}}}},
       {"DECODE('A12', ?, 1, 0, 2, 3) = 3", {{text}}},
       {"CONCAT('0', i - 3) = ?", {{two}, {{"02", LFDS_TYPE_VARCHAR}}, {two}}},
