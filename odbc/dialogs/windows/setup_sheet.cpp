@@ -67,6 +67,8 @@ void showHelp(QWidget& parent, const std::string& driver) {
   QObject::connect(opener, &QProcess::finished, &parent, [sayWhere](int status) {
     if (status != 0) sayWhere();
   });
+  // Nobody may be there to read, and the browser would stop at a full pipe.
+  opener->setProcessChannelMode(QProcess::ForwardedChannels);
   opener->start("xdg-open", {address.toString()});
 }
 
