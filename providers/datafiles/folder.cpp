@@ -50,11 +50,8 @@ bool isBlank(std::string_view start) {
 }
 
 // "people.sav" is the table, and not its backup "people.bak" or "people.sav~".
-bool hasUsualEnd(const Table& entry) {
-  constexpr std::string_view kEnd = "sav";
-  const std::string& name = entry.fileName;
-  return name.size() > kEnd.size() &&
-         strcasecmp(name.c_str() + name.size() - kEnd.size(), kEnd.data()) == 0;
+bool hasUsualEnd(const std::string& fileName) {
+  return fileName.size() > 3 && strcasecmp(&fileName[fileName.size() - 3], "sav") == 0;
 }
 
 // On NFS, a save gives the old file a second name for a moment, as ".survey.sav.before". If the
@@ -109,7 +106,7 @@ void Folder::readEntries() {
     if (!fileName.starts_with('.')) {
       // "people.sav.bak" is no table of its own.
       const std::string stem = fileName.substr(0, fileName.rfind('.'));
-      const bool isBackup = stem != fileName && names.contains(stem) && hasUsualEnd({{}, stem});
+      const bool isBackup = stem != fileName && names.contains(stem) && hasUsualEnd(stem);
       if (!isBackup) add(fileName, fileName);
     } else if (fileName.starts_with(".saving")) {
       hasDraft = true;
@@ -124,7 +121,7 @@ void Folder::readEntries() {
   std::ranges::sort(entries_, [](const Table& left, const Table& right) {
     const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());
     const auto rank = [](const Table& entry) {
-      return std::pair(!hasUsualEnd(entry), std::string_view(entry.fileName));
+      return std::pair(!hasUsualEnd(entry.fileName), std::string_view(entry.fileName));
     };
     return order != 0 ? order < 0 : rank(left) < rank(right);
   });
@@ -167,8 +164,8 @@ std::vector<Folder::Candidate> Folder::examine(const Filter& isWanted) {
   std::vector<Candidate> files;
   for (const Candidate& each : candidates) {
     // Even of a table that can't be read now.
-    const bool isBackup = !hasUsualEnd(each.entry) && !files.empty() &&
-                          hasUsualEnd(files.back().entry) &&
+    const bool isBackup = !hasUsualEnd(each.entry.fileName) && !files.empty() &&
+                          hasUsualEnd(files.back().entry.fileName) &&
                           sameName(files.back().entry.name.c_str(), each.entry.name.c_str());
     if (each.kind != Kind::kOther && !isBackup) files.push_back(each);
   }
