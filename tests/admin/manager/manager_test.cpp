@@ -545,8 +545,9 @@ TEST(MakeManager, GoesOnInAFolderThatHasMoved) {
 TEST(Move, ToAnotherDiskUnderALockLosesNothing) {
   const Installation site;
   char otherDisk[] = "/dev/shm/storeXXXXXX";
-  if (!mkdtemp(otherDisk) || platform::FileStatus::of(site.folder.path()).st_dev ==
-                                 platform::FileStatus::of(otherDisk).st_dev)
+  if (platform::FileStatus::of(site.folder.path()).st_dev ==
+          platform::FileStatus::of("/dev/shm").st_dev ||
+      !mkdtemp(otherDisk))
     GTEST_SKIP() << "/dev/shm is no other disk here.";
   const std::string old = site.folder.pathOf("store"), moved = std::string(otherDisk) + "/store";
   std::filesystem::create_directory(old);
