@@ -540,6 +540,18 @@ TEST(MakeManager, GoesOnInAFolderThatHasMoved) {
   site.lfcla("sst all");
   site.lfcla("ss Agent");
   EXPECT_TRUE(site.isActive("Local"));
+
+  if (geteuid() != 0) return;
+  // But root writes nothing beside a file whose owner may have laid links there.
+  const std::string made = platform::readFile(site.file);
+  std::string stale = made;
+  stale.insert(stale.rfind("=logs\n") + 1, "/gone/");  // the agent's
+  platform::replaceFile(site.file, stale);
+  ASSERT_EQ(chown(site.file.c_str(), 4711, 4711), 0);
+  Program({"make_manager", folder}).wait();
+  EXPECT_EQ(platform::readFile(site.file), stale);
+  std::filesystem::remove(site.file);
+  platform::replaceFile(site.file, made);
 }
 
 TEST(Move, ToAnotherDiskUnderALockLosesNothing) {
