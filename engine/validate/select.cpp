@@ -287,10 +287,12 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
   }
 }
 
+bool isBareNull(const SqlValExp& item) { return item.holds(SqlValType::kNull) && !item.unionType; }
+
 // A bare NULL is of the other query's type.
 void giveType(SqlValExp& item, SqlTypeInfo type) {
   type.nullable = 1;
-  if (item.holds(SqlValType::kNull) && !item.unionType) item.resultType = type;
+  if (isBareNull(item)) item.resultType = type;
 }
 
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
@@ -299,6 +301,7 @@ void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& me
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
     SqlValExp& beside = *member.selectList[item->selectPosition];
+    if (isBareNull(*item) && isBareNull(beside)) continue;  // a later query may have the type
     giveType(beside, item->describedType());
     giveType(*item, beside.resultType);
     if (!item->unionType) takeTypeBeside(v, *item, beside.resultType);
