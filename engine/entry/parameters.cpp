@@ -230,12 +230,11 @@ bool Parameters::bind(int index) {
       wanted = typeOfStoredMarker(*column, marker.given, marker.givenType, wanted, [&] {
         return asNumber(marker.given, SQL_CHAR, false, values_).type;
       });
-    Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
+    const Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) continue;
     const XoType type = marker.givenType;
     const Value given = marker.given;
     marker.unset();
-    if (outcome == Conversion::BadText && isNumber(wanted)) outcome = Conversion::NotANumber;
     if (isText(given.type) && !isText(wanted) && outcome != Conversion::OutOfRange)
       recordText(given, wanted, formatted(" for Parameter:%d", index + 1));
     recordCause(outcome, formatted("Parameter:%d", index + 1));

@@ -25,7 +25,6 @@
 //   a = ?                     a's type               typeMarkers, in engine/plan          after
 //
 // * In an INSERT after, as its rows are validated first.
-#include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/validate/validate.h"
