@@ -206,6 +206,12 @@ ResultState StatementDriver::runOnce() {
     TRACE(TM_ERROR, needsCursor() ? "sqldrv_open_cursor() Error opening the cursor."
                                   : "sqldrv_execute_stmt() Error executing query");
     executionFailed_ = true;
+    // A column that the plan names may have been dropped.
+    const auto isRefusal = [](const DamError& error) {
+      return error.sqlState.starts_with("42") || error.sqlState == "HY000";
+    };
+    if (connection.distribution && std::ranges::any_of(currentErrors(), isRefusal))
+      hasOutdatedPlan |= !findChangedTable(true).empty();
     guarded([&] { close(); });
     throw;
   }
@@ -298,6 +304,12 @@ std::optional<int64_t> StatementDriver::openNextResultSet() {
   } catch (...) {
     TRACE(TM_ERROR, "sqldrv_open_next_cursor() Error opening the cursor.");
     executionFailed_ = true;
+    // A column that the plan names may have been dropped.
+    const auto isRefusal = [](const DamError& error) {
+      return error.sqlState.starts_with("42") || error.sqlState == "HY000";
+    };
+    if (connection.distribution && std::ranges::any_of(currentErrors(), isRefusal))
+      hasOutdatedPlan |= !findChangedTable(true).empty();
     guarded([&] { close(); });
     throw;
   }

@@ -116,13 +116,17 @@ LFDS_STATUS LFDS_execute_immed_stmt(LfdsStmt* stmt, const LFDS_WCHAR* sql, int64
   setOut(rowCount, 0);
   return onStatement(enter(stmt), [&](StatementDriver& statement) {
     TRACE(TM_CALL, "sqldrv_execute_immed_stmt() called.");
-    statement.prepare(textOf(sql));
-    const struct AtOnce {
-      explicit AtOnce(bool& flag) : flag(flag) { flag = true; }
-      ~AtOnce() { flag = false; }
-      bool& flag;
-    } atOnce(statement.runsAtOnce);
-    setOut(rowCount, run(statement));
+    const auto execute = [&] {
+      statement.prepare(textOf(sql));
+      const struct AtOnce {
+        explicit AtOnce(bool& flag) : flag(flag) { flag = true; }
+        ~AtOnce() { flag = false; }
+        bool& flag;
+      } atOnce(statement.runsAtOnce);
+      setOut(rowCount, run(statement));
+    };
+    // Nobody has seen what the old plan described.
+    if (!succeedsQuietly(execute, [&] { return statement.hasOutdatedPlan; })) execute();
   });
 }
 

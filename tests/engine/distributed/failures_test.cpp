@@ -702,7 +702,7 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
   expectNotCut("SELECT ts FROM times", "2024-02-29 13:05:09.125");
 }
 
-TEST_F(Distributed, AColumnThatWasAddedMeanwhileIsFoundAtOnce) {
+TEST_F(Distributed, AColumnThatWasAddedOrDroppedMeanwhileIsNoticedAtOnce) {
   for (const std::string name : kNames) servers().execute(name, {"CREATE TABLE t (a INTEGER)"});
   connect(servers().sections());
   for (const std::string name : kNames) {
@@ -711,6 +711,10 @@ TEST_F(Distributed, AColumnThatWasAddedMeanwhileIsFoundAtOnce) {
     EXPECT_EQ(connection->execute("INSERT INTO " + name + ".t (a, b) VALUES (1, 2)"), 1) << name;
     EXPECT_THAT(rows("SELECT b FROM " + name + ".t WHERE b > 0"), ElementsAre("2")) << name;
     EXPECT_THAT(errorOf("SELECT c FROM " + name + ".t"), HasSubstr("Column:c not found"));
+    servers().execute(name, {"ALTER TABLE t DROP COLUMN a"});
+    support::Statement statement(*connection);
+    statement.execute("SELECT * FROM " + name + ".t");
+    EXPECT_THAT(statement.rows(), ElementsAre("2"));
   }
 }
 
