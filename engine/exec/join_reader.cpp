@@ -81,8 +81,10 @@ class JoinReader final : public JoinSides {
   bool onlyOuterRowsHelp() {
     return isCrowded() && isBetterSorted(hashedOuterRows_.rows(), hashedTable_.records());
   }
+  // An EXISTS ends with the first match of an outer row, but a record may be that of many.
   bool onlyRecordsHelp() {
-    return isCrowded() && isBetterSorted(hashedTable_.records(), hashedOuterRows_.rows());
+    return isCrowded() &&
+           (isDecided(true) || isBetterSorted(hashedTable_.records(), hashedOuterRows_.rows()));
   }
   static bool isBetterSorted(const HashedSide& a, const HashedSide& b) {
     return a.hasNarrowRange() > b.hasNarrowRange() || a.hasRange() > b.hasRange();
