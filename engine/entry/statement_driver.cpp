@@ -206,9 +206,10 @@ ResultState StatementDriver::runOnce() {
     TRACE(TM_ERROR, needsCursor() ? "sqldrv_open_cursor() Error opening the cursor."
                                   : "sqldrv_execute_stmt() Error executing query");
     executionFailed_ = true;
-    // A column that the plan names may have been dropped.
+    // A column that the plan names may have been dropped. PostgreSQL, MariaDB and SQLite say so by
+    // these states.
     const auto isRefusal = [](const DamError& error) {
-      return error.sqlState.starts_with("42") || error.sqlState == "HY000";
+      return error.sqlState == "42703" || error.sqlState == "42S22" || error.sqlState == "HY000";
     };
     if (connection.distribution && std::ranges::any_of(currentErrors(), isRefusal))
       hasOutdatedPlan |= !findChangedTable(true).empty();
@@ -304,12 +305,6 @@ std::optional<int64_t> StatementDriver::openNextResultSet() {
   } catch (...) {
     TRACE(TM_ERROR, "sqldrv_open_next_cursor() Error opening the cursor.");
     executionFailed_ = true;
-    // A column that the plan names may have been dropped.
-    const auto isRefusal = [](const DamError& error) {
-      return error.sqlState.starts_with("42") || error.sqlState == "HY000";
-    };
-    if (connection.distribution && std::ranges::any_of(currentErrors(), isRefusal))
-      hasOutdatedPlan |= !findChangedTable(true).empty();
     guarded([&] { close(); });
     throw;
   }
