@@ -133,11 +133,14 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   for (const SqlValExp* other : {right, third})
     if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
-  // But the REAL 0.1 of a subquery is another number as a DOUBLE, and beside a number a text is
-  // ordered as the one that it says: '10' is more than 9.
+  // But the REAL 0.1 of a subquery is another number as a DOUBLE, a column that ignores case does
+  // so for all letters only in wide texts, and beside a number a text is ordered as the one that it
+  // says: '10' is more than 9.
   const auto columnDecides = [&](const SqlValExp& other) {
+    const SqlColNode* const found = columnBehind(&other);
     return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
            other.evalClass == EvalClass::kConstant &&
+           !(isText(type) && found && found->traits & kCompareIgnoresCase) &&
            !(isFloating(type) && typeOf(other) == SQL_REAL) &&
            !(op & kOpOrder && isText(type) && isNumber(typeOf(other)));
   };

@@ -317,6 +317,27 @@ TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoBesideAnyText) {
   }
 }
 
+// Also of letters beyond ASCII, whether the text beside it is narrow, as SQLite's, or wide.
+TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoForAllLetters) {
+  servers().execute("pg", {"CREATE COLLATION \"none\" (provider = icu, locale = 'und-u-ks-level2', "
+                           "deterministic = false)",
+                           "CREATE TABLE t (name VARCHAR(20) COLLATE \"none\")",
+                           "INSERT INTO t VALUES ('SØREN'), ('Bo')"});
+  for (const std::string name : kNames)
+    servers().execute(name, {"CREATE TABLE other (id INTEGER, name VARCHAR(20))",
+                             "INSERT INTO other VALUES (1, 'Søren'), (2, 'Zoë')"});
+  connect(servers().sections());
+  for (const std::string name : kNames) {
+    for (const std::string where :
+         {"name NOT IN (SELECT name FROM t)", "name <> (SELECT name FROM t WHERE name <> 'Bo')",
+          "name <> ALL (SELECT name FROM t) OR LENGTH(name) > 99",
+          "NOT EXISTS (SELECT * FROM t WHERE t.name = o.name)"})
+      EXPECT_THAT(rows("SELECT id FROM " + name + ".other o WHERE " + where),
+                  testing::ElementsAre("2"))
+          << where << " in " << name;
+  }
+}
+
 // Which its cache of what a correlated subquery has found would take for one.
 TEST_F(Distributed, TwoCodesThatMariaDbTakesForEqualHaveTheirOwnAnswers) {
   servers().execute(
