@@ -137,10 +137,10 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   // so for all letters only in wide texts, and beside a number a text is ordered as the one that it
   // says: '10' is more than 9.
   const auto columnDecides = [&](const SqlValExp& other) {
-    const SqlColNode* const found = columnBehind(&other);
+    const SqlStmtNode* const query = other.query();
     return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
            other.evalClass == EvalClass::kConstant &&
-           !(isText(type) && found && found->traits & kCompareIgnoresCase) &&
+           !(isText(type) && query && query->isQuery() && ignoresCase(*query, 0)) &&
            !(isFloating(type) && typeOf(other) == SQL_REAL) &&
            !(op & kOpOrder && isText(type) && isNumber(typeOf(other)));
   };
@@ -165,12 +165,22 @@ unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
 unsigned comparisonFlags(const DamConn& connection, std::initializer_list<const SqlValExp*> sides) {
   unsigned ofAny = 0, ofAll = ~0u;
   for (const SqlValExp* side : sides) {
+    const SqlStmtNode* const query = side ? side->query() : nullptr;
+    if (query && query->isQuery() && ignoresCase(*query, 0)) ofAny |= kCompareIgnoresCase;
     const SqlColNode* const column = columnBehind(side);
     if (!column) continue;
     ofAny |= column->traits & (kCompareIgnoresCase | kCompareIgnoresBlanks);
     ofAll &= column->traits;
   }
   return comparisonFlags(connection, nullptr) | (ofAny & (ofAll | kCompareIgnoresCase));
+}
+
+bool ignoresCase(const SqlStmtNode& query, int position, const SqlStmtNode* end) {
+  for (const SqlStmtNode* member = &query; member && member != end; member = member->nextUnion) {
+    const SqlColNode* const column = columnBehind(member->selectList[position]);
+    if (column && column->traits & kCompareIgnoresCase) return true;
+  }
+  return false;
 }
 
 bool dropsBlanks(const DamConn& connection, const SqlCond& condition, const SqlValExp* side) {

@@ -26,6 +26,9 @@ inline unsigned comparisonFlags(const DamConn& connection, const SqlCond& condit
   return comparisonFlags(connection, {condition.left, condition.right, condition.third});
 }
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
+// Whether a column that ignores case is at `position` in the select list of `query` or of another
+// member of its UNION, up to `end`.
+bool ignoresCase(const SqlStmtNode& query, int position, const SqlStmtNode* end = nullptr);
 
 // Whether blanks at the end of the texts of `side` don't count, but those of another column in the
 // condition do. They are then to be taken off before the comparison.

@@ -219,11 +219,14 @@ MemoryLimit memoryLimitOf(const SqlStmtNode& node) {
   return staysInMemory ? MemoryLimit{} : MemoryLimit::of(node.hstmt->connection.cacheOptions);
 }
 
-std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit) {
+std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit,
+                                       const SqlStmtNode* end) {
   Grouping::Options options{.carried = slotsUpToOrderBy(table), .limit = limit};
-  for (size_t i = 0; i < table.outputSlots.size(); ++i)
+  for (size_t i = 0; i < table.outputSlots.size(); ++i) {
     options.keys.push_back(asShown(statementOf(table).connection, outputPart(table, i),
                                    table.outputColumns[i]->type.scale));
+    if (ignoresCase(*table.query, i, end)) options.keys.back().flags |= kCompareIgnoresCase;
+  }
   return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
 }
 
@@ -253,7 +256,8 @@ void PostProcessing::settleSteps() {
   // The chain is built from its end.
   RowSink* sink = &result_;
   if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit, wanted_)).get();
-  if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
+  if (steps & kStepDistinct)
+    sink = (distinct_ = makeDistinct(table, limit, table.query->nextUnion)).get();
   if (steps & kStepHaving) sink = (having_ = std::make_unique<Having>(node_, *sink)).get();
   if (steps & (kStepGroupBy | kStepSetFunctions)) {
     Grouping::Options options{groupPartsOf(table), (takenOver & kStepGroupBy) != 0,

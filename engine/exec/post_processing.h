@@ -20,8 +20,10 @@ MemoryLimit memoryLimitOf(const SqlStmtNode& node);
 // Whether these are rows for the built-in store. It takes them block by block.
 bool isInsertedIntoStore(const SqlStmtNode& query);
 
-// Stages that take rows in the layout of `table` and keep its output.
-std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit);
+// Stages that take rows in the layout of `table` and keep its output. DISTINCT is for the
+// members of a UNION before `end`, the first of which has `table`.
+std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit,
+                                       const SqlStmtNode* end);
 // Of the sorted rows only the first `wanted` are certain to be given.
 std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit,
                                       size_t wanted);

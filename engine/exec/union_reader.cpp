@@ -23,7 +23,8 @@ UnionReader::UnionReader(Members members, const SqlResultTable& table, MemoryLim
     : members_(members), table_(table), result_(result), pace_(pace) {
   distinctMembers_ = members.size();
   while (distinctMembers_ > 1 && members[distinctMembers_ - 2]->node().unionAll) --distinctMembers_;
-  if (distinctMembers_ > 1) distinct_ = makeDistinct(table, limit);
+  if (distinctMembers_ > 1)
+    distinct_ = makeDistinct(table, limit, members[distinctMembers_ - 1]->node().nextUnion);
 }
 
 bool UnionReader::produce() {

@@ -8,6 +8,7 @@
 // runs as
 //
 //   SELECT SQT1.name AS n FROM emp AS SQT1 WHERE SQT1.age > 30 AND SQT1.name LIKE 'A%'
+#include "engine/eval/comparison.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"
@@ -41,6 +42,7 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     column->operatorSupport = kOpEqual;
     column->traits = traitsOfResult(*table.query, item->selectPosition);
     if (item->column()) column->traits |= item->column()->traits & kComparisonTraits;
+    if (ignoresCase(*table.query, item->selectPosition)) column->traits |= DAM_COLUMN_IGNORES_CASE;
     addColumn(tree, table, column);
   }
   table.columnsComplete = true;

@@ -330,11 +330,22 @@ TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoForAllLetters) {
   for (const std::string name : kNames) {
     for (const std::string where :
          {"name NOT IN (SELECT name FROM t)", "name <> (SELECT name FROM t WHERE name <> 'Bo')",
+          "name NOT IN (SELECT 'x' FROM t UNION SELECT name FROM t)",
           "name <> ALL (SELECT name FROM t) OR LENGTH(name) > 99",
           "NOT EXISTS (SELECT * FROM t WHERE t.name = o.name)"})
       EXPECT_THAT(rows("SELECT id FROM " + name + ".other o WHERE " + where),
                   testing::ElementsAre("2"))
           << where << " in " << name;
+    // Whichever query of a UNION is first.
+    const std::string ofOther = "SELECT name FROM " + name + ".other", ofT = "SELECT name FROM t";
+    for (const auto& [first, second] : {std::pair(ofOther, ofT), {ofT, ofOther}}) {
+      EXPECT_THAT(rows(first + " UNION " + second), testing::SizeIs(3)) << first;
+      const std::string all = "(" + first + " UNION ALL " + second + ")";
+      EXPECT_THAT(rows("SELECT COUNT(*) FROM " + all + " u GROUP BY name"), testing::SizeIs(3))
+          << first;
+      EXPECT_THAT(rows("SELECT name FROM " + all + " u WHERE name = 'søren'"), testing::SizeIs(2))
+          << first;
+    }
   }
 }
 
