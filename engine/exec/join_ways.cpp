@@ -10,8 +10,8 @@ constexpr size_t kFewLooks = 64, kPatience = 4;
 
 // Without an equality, a range is often too long to be put in order.
 RangeIndex::Order orderOfMatches(JoinSides& sides) {
-  return sides.keys().empty() || !sides.givesValues() ? RangeIndex::Order::kAny
-                                                      : RangeIndex::Order::kAdded;
+  const bool isAny = sides.keys().empty() || sides.isDecided(true) || !sides.givesValues();
+  return isAny ? RangeIndex::Order::kAny : RangeIndex::Order::kAdded;
 }
 
 HashedSide makeSide(RangeIndex::Side side, JoinSides& sides) {
