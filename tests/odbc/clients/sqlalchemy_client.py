@@ -97,7 +97,7 @@ class Client(unittest.TestCase):
         for kind in sqlalchemy.Numeric, sqlalchemy.DECIMAL:
             table = sqlalchemy.Table("amounts", sqlalchemy.MetaData(), sqlalchemy.Column("amount", kind))
             table.create(ENGINE)
-            with ENGINE.connect() as connection:
+            with ENGINE.begin() as connection:
                 connection.execute(table.insert(), [{"amount": amount} for amount in amounts])
                 self.assertEqual(connection.execute(select(table.c.amount)).scalars().all(), amounts)
             table.drop(ENGINE)
