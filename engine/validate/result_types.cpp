@@ -155,7 +155,7 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
   }
 }
 
-SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
+SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
   const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
@@ -178,6 +178,9 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   SqlTypeInfo type = code == left.code ? left : right;
   type.nullable = left.nullable || right.nullable;
   if (isText(code)) return withCount(type, countOf(left) + countOf(right));
+  // Three symptoms that are BITs make 3, and 200 * 200 is no SMALLINT.
+  if (isInteger(code) && defaultSize(code).precision < defaultSize(SQL_INTEGER).precision)
+    type = defaultType(tree, SQL_INTEGER, type.nullable);
   if (!isDecimal(code)) return type;
   // With 5 digits before the point and 2 behind it on both sides, a sum needs 6 and 2, and a
   // product 10 and 4. A quotient may have any number before the point, and 0.01 / 99999.99 is
@@ -401,7 +404,7 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, exp)
                            : exp.caseExp ? typeOfCase(tree, exp)
-                                         : typeOfArithmetic(exp);
+                                         : typeOfArithmetic(tree, exp);
   exp.operandType = type.code;
   const bool isAdded = exp.setFunctions == kSetSum || exp.setFunctions == kSetAvg;
   exp.operandScale = isAdded ? kNotSet : type.scale;
