@@ -206,12 +206,10 @@ ResultState StatementDriver::runOnce() {
     TRACE(TM_ERROR, needsCursor() ? "sqldrv_open_cursor() Error opening the cursor."
                                   : "sqldrv_execute_stmt() Error executing query");
     executionFailed_ = true;
-    // A column that the plan names may have been dropped. PostgreSQL, MariaDB and SQLite say so by
-    // these states.
-    const auto isRefusal = [](const DamError& error) {
-      return error.sqlState == "42703" || error.sqlState == "42S22" || error.sqlState == "HY000";
-    };
-    if (connection.distribution && std::ranges::any_of(currentErrors(), isRefusal))
+    // Another database may have lost a column since it was planned for.
+    if (connection.distribution &&
+        std::ranges::count(currentErrors(), sqlStateOf(Message::ColumnNotFound),
+                           &DamError::sqlState))
       hasOutdatedPlan |= !findChangedTable(true).empty();
     guarded([&] { close(); });
     throw;

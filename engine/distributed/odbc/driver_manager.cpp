@@ -67,6 +67,9 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
   // So newer versions of MariaDB say that others have changed a row since the transaction began.
   constexpr int kRecordHasChanged = 1020;
   if (isUnclear && nativeError() == kRecordHasChanged) sqlState = "40001";
+  // PostgreSQL has a state of its own for a missing column, and SQLite's driver has none.
+  if (sqlState == "42703" || (isUnclear && text.find("no such column") != text.npos))
+    sqlState = sqlStateOf(Message::ColumnNotFound);
   if (text.empty()) text = " its driver has failed without a message.";
   return {sqlState, formatted("Database %ls:%s", database_, text)};
 }
