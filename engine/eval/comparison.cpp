@@ -3,6 +3,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/tree/like.h"
 #include "engine/tree/walk.h"
 #include "engine/types/decimal.h"
@@ -15,12 +16,15 @@ const SqlColNode* plainColumn(const SqlValExp* e) {
   return e && e->evalClass == EvalClass::kColumn ? e->column() : nullptr;
 }
 
-// That a side of a comparison has its values from; null if it computes them.
+// That a side of a comparison has its values from, be it by IFNULL or MAX; null if it computes
+// them.
 const SqlColNode* columnBehind(const SqlValExp* e) {
   const SqlStmtNode* const query = e ? e->query() : nullptr;
-  const SqlValExp* const given = query && query->isQuery() ? query->selectList.front() : e;
-  return given && given->evalClass == EvalClass::kOuterColumn ? given->column()
-                                                              : plainColumn(given);
+  if (query && query->isQuery()) return columnBehind(query->selectList.front());
+  if (e && e->call && e->call->function && e->call->function->result == ResultIs::kChosen)
+    return columnBehind(e->call->arguments.front());
+  const bool isOne = e && !(e->setFunctions & ~(kSetMin | kSetMax | kSetDistinct));
+  return isOne ? e->column() : nullptr;
 }
 
 XoType typeOf(const SqlValExp& e) {

@@ -273,6 +273,7 @@ TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoBesideAnyText) {
     connect(servers().sections());
     for (const std::string where :
          {"mail = 'ANNA@X.ORG'", "mail = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
+          "IFNULL(mail, '') = 'ANNA@X.ORG'", "IFNULL(mail, '') = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
           "mail IN ('c', 'anna@X.org')", "mail <> 'B'", "mail NOT IN ('B', 'c')", "mail < 'B'",
           "mail BETWEEN 'ANN' AND 'aO'", "CASE mail WHEN 'ANNA@x.org' THEN 1 END = 1"})
       EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE " + where), testing::ElementsAre("2"))
@@ -282,6 +283,9 @@ TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoBesideAnyText) {
                 testing::SizeIs(2))
         << type;
     EXPECT_THAT(rows("SELECT MIN(mail), MAX(mail) FROM t"), testing::ElementsAre("Anna@x.org|b"))
+        << type;
+    EXPECT_THAT(rows("SELECT k FROM t GROUP BY k HAVING MAX(mail) = 'ANNA@X.ORG'"),
+                testing::ElementsAre("1"))
         << type;
     support::Statement query(*connection, "SELECT k FROM t WHERE mail = ?");
     query.bind(0, "ANNA@x.org");
