@@ -20,6 +20,8 @@ few words and on as few rows as show it. Its seed with --count 100 repeats it.
 
 constexpr unsigned kStatementsPerSeed = 100, kSecondsPerStatement = 10;
 const std::regex kParameter(R"(\?([^?]*)\?)");  // ?3? is a marker and its value
+// Of 1 and 1.00 a DISTINCT keeps either. The driver shows both as 1.00.
+const std::regex kLastZeros(R"((\.\d*[1-9])0+\||\.0+\|)");
 
 struct Answer {
   std::string error;  // its SQLSTATE
@@ -83,7 +85,8 @@ class Check {
         bind(statement, marker++, found->str(1));
       const int64_t changed = statement.execute();
       if (sql.starts_with("SELECT")) {
-        answer.rows = statement.rows();
+        for (const std::string& row : statement.rows())
+          answer.rows.push_back(std::regex_replace(row, kLastZeros, "$1|"));
       } else if (changed > 0) {
         for (size_t table = 0; table < kTables; ++table)
           for (const std::string& row : connection.rows("SELECT * FROM " + nameOf(table)))
