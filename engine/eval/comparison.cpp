@@ -107,7 +107,8 @@ Value asPlainDigits(const Value& value, Arena& arena) {
                           : type == SQL_BIT              ? " Write 1 for true, and 0 for false."
                           : platform::trim(text).empty() ? " Find missing ones with IS NULL."
                           : text.find_first_of("0123456789") == text.npos
-                              ? " Its CAST to VARCHAR can be compared with any text."
+                              ? " A survey has codes, and not their labels. Its CAST to "
+                                "VARCHAR can be compared with any text."
                               : "";
   addErrorWithState(isDate ? "22007" : "22018",
                     formatted("'%s' is not a %s.%s%ls%s%s%s", text,

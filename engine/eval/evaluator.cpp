@@ -88,7 +88,7 @@ namespace {
 
 constexpr size_t kShownOfText = 60;
 
-// A number of days, and of its fraction the whole hours.
+// A number of days, to the second: 0.083333 is meant to be two hours.
 SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   double days;
   if (isInteger(number.type)) {
@@ -109,14 +109,12 @@ SqlInterval intervalOfDays(const Value& number, Arena& arena) {
     fail(Message::IntervalConversion, number.type);
   }
   if (!(std::abs(days) < INT32_MAX)) fail(Message::DateArithmetic);
-  constexpr int64_t kHoursOfDay = 24;
-  constexpr double kError = 1e-4;  // of 0.083333, which is meant to be two hours
-  const auto hours = static_cast<int64_t>(std::abs(days) * kHoursOfDay + kError);
+  const int64_t seconds = std::llround(std::abs(days) * kSecondsPerDay);
   return {.negative = days < 0,
-          .day = static_cast<int32_t>(hours / kHoursOfDay),
-          .hour = static_cast<int32_t>(hours % kHoursOfDay),
+          .day = static_cast<int32_t>(seconds / kSecondsPerDay),
+          .second = static_cast<int32_t>(seconds % kSecondsPerDay),
           .leading = IntervalField::Day,
-          .trailing = IntervalField::Hour};
+          .trailing = IntervalField::Second};
 }
 
 // A date plus or minus an interval, or a number that counts days.
