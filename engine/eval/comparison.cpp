@@ -139,15 +139,16 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
     if (other && !other->isLiteral()) requireNoNumberBesideDate(left, *other);
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
   // But the REAL 0.1 of a subquery is another number as a DOUBLE, a column that ignores case does
-  // so for all letters only in wide texts, and beside a number a text is ordered as the one that it
-  // says: '10' is more than 9.
+  // so for all letters only in wide texts, and beside a number or a date a text is ordered as the
+  // one that it says: '10' is more than 9.
   const auto columnDecides = [&](const SqlValExp& other) {
     const SqlStmtNode* const query = other.query();
     return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
            other.evalClass == EvalClass::kConstant &&
            !(isText(type) && query && query->isQuery() && ignoresCase(*query, 0)) &&
            !(isFloating(type) && typeOf(other) == SQL_REAL) &&
-           !(op & kOpOrder && isText(type) && isNumber(typeOf(other)));
+           !(op & kOpOrder && isText(type) &&
+             (isNumber(typeOf(other)) || isDateTime(typeOf(other))));
   };
   if (!columnDecides(*right)) type = combined(type, typeOf(*right));
   // Whole numbers make one of a text: code BETWEEN 1 AND 12.
@@ -267,12 +268,10 @@ Value convertFound(const Value& value, XoType type, Arena& arena) {
 
 bool readsTexts(const SqlCond& condition) {
   const SqlValExp* const right = condition.right;
-  // Ordered beside a number, they are numbers anyway.
-  const bool ordersNumbers = condition.op & kOpOrder;
-  return right && right->evalClass == EvalClass::kConstant && right->query() &&
-         right->query()->isQuery() &&
-         ((isNumber(right->resultType.code) && !ordersNumbers) ||
-          isDateTime(right->resultType.code)) &&
+  // Where they are ordered, they are read anyway.
+  return !(condition.op & kOpOrder) && right && right->evalClass == EvalClass::kConstant &&
+         right->query() && right->query()->isQuery() &&
+         (isNumber(right->resultType.code) || isDateTime(right->resultType.code)) &&
          plainColumn(condition.left) && isText(condition.left->resultType.code);
 }
 
