@@ -31,6 +31,7 @@ bool standsFor(std::string_view word, std::string_view found) {
     return true;
   const bool isNumber = platform::isDigit(found[0]);
   if (word == "0@") return isNumber && found.find_first_not_of("0123456789.") != found.npos;
+  if (word == ".0") return found[0] == '.' && found.size() > 1;
   if (word == "0") return isNumber || found == "?";
   if (word == "'") return found[0] == '\'';
   return word == "@" && (platform::isLetter(static_cast<unsigned char>(found[0])) ||
