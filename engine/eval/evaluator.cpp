@@ -275,6 +275,18 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);
 
+  // Of 100 - 99.95, 0.05 is wanted, and not 0.0499999999999972.
+  if (type == SQL_DOUBLE && operation.left->isLiteral() && operation.right->isLiteral()) {
+    const Value a = asWritten(*operation.left, left, SQL_DECIMAL, scratch_),
+                b = asWritten(*operation.right, right, SQL_DECIMAL, scratch_);
+    const auto isExact = [](XoType is) { return isNumber(is) && !isFloating(is); };
+    if (isExact(a.type) && isExact(b.type))
+      return convert(engine::compute(operationOf(operation), SQL_DECIMAL,
+                                     operandAs(a, SQL_DECIMAL, scratch_),
+                                     operandAs(b, SQL_DECIMAL, scratch_), scratch_),
+                     type, scratch_);
+  }
+
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
     // A constant beside a column is converted once, and not for every row.
