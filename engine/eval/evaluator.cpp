@@ -88,6 +88,10 @@ namespace {
 
 constexpr size_t kShownOfText = 60;
 
+bool isGiven(const SqlValExp& operand) {
+  return operand.isLiteral() || operand.holds(SqlValType::kParam);
+}
+
 // A number of days, to the second: 0.083333 is meant to be two hours.
 SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   double days;
@@ -275,18 +279,19 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);
 
-  // Of 100 - 99.95, 0.05 is wanted, and not 0.0499999999999972.
-  if (type == SQL_DOUBLE && operation.left->isLiteral() && operation.right->isLiteral()) {
-    const Value a = asWritten(*operation.left, left, SQL_DECIMAL, scratch_),
-                b = asWritten(*operation.right, right, SQL_DECIMAL, scratch_);
-    const auto isExact = [](XoType is) { return isNumber(is) && !isFloating(is); };
-    if (isExact(a.type) && isExact(b.type))
-      return convert(engine::compute(operationOf(operation), SQL_DECIMAL,
-                                     operandAs(a, SQL_DECIMAL, scratch_),
-                                     operandAs(b, SQL_DECIMAL, scratch_), scratch_),
-                     type, scratch_);
+  if (type == SQL_DOUBLE && isGiven(*operation.left) && isGiven(*operation.right)) {
+    // Of 100 - 99.95, 0.05 is wanted, and not 0.0499999999999972.
+    const auto convertExactly = [&](const SqlValExp& operand, const Value& value, Value& exact) {
+      return convertOperand(asWritten(operand, value, SQL_DECIMAL, scratch_), SQL_DECIMAL, scratch_,
+                            exact) == Conversion::Done &&
+             !exact.isNull() &&
+             std::abs(DecimalDigits(exact.text()).magnitude) < Decimal::kMaxDigits / 2;
+    };
+    Value a, b;
+    if (convertExactly(*operation.left, left, a) && convertExactly(*operation.right, right, b))
+      return convert(engine::compute(operationOf(operation), SQL_DECIMAL, a, b, scratch_), type,
+                     scratch_);
   }
-
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
     // A constant beside a column is converted once, and not for every row.
