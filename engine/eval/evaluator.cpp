@@ -88,10 +88,6 @@ namespace {
 
 constexpr size_t kShownOfText = 60;
 
-bool isGiven(const SqlValExp& operand) {
-  return operand.isLiteral() || operand.holds(SqlValType::kParam);
-}
-
 // A number of days, to the second: 0.083333 is meant to be two hours.
 SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   double days;
@@ -279,19 +275,6 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);
 
-  if (type == SQL_DOUBLE && isGiven(*operation.left) && isGiven(*operation.right)) {
-    // Of 100 - 99.95, 0.05 is wanted, and not 0.0499999999999972.
-    const auto convertExactly = [&](const SqlValExp& operand, const Value& value, Value& exact) {
-      return convertOperand(asWritten(operand, value, SQL_DECIMAL, scratch_), SQL_DECIMAL, scratch_,
-                            exact) == Conversion::Done &&
-             !exact.isNull() &&
-             std::abs(DecimalDigits(exact.text()).magnitude) < Decimal::kMaxDigits / 2;
-    };
-    Value a, b;
-    if (convertExactly(*operation.left, left, a) && convertExactly(*operation.right, right, b))
-      return convert(engine::compute(operationOf(operation), SQL_DECIMAL, a, b, scratch_), type,
-                     scratch_);
-  }
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
     // A constant beside a column is converted once, and not for every row.
@@ -307,6 +290,9 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
                                        rounds(operation, type) ? operation.operandScale : kNotSet);
+  if (type == SQL_DOUBLE && operation.isOfDecimals)
+    return Value::ofDouble(
+        withoutNoise(operationOf(operation), left.floating(), right.floating(), result.floating()));
   if (isFloating(type) && result.floating() == 0 &&
       statement_.connection.hasOption(kConvertNegativeZero))
     return Value::ofDouble(0, type);  // -0 equals 0, and so becomes it

@@ -109,6 +109,18 @@ Value negate(const Value& number, Arena& arena) {
                  isInteger(number.type) ? Value::ofInteger(0) : Value::ofText("0"), number, arena);
 }
 
+double withoutNoise(Arithmetic op, double a, double b, double result) {
+  if (op == Arithmetic::Divide) return result;
+  constexpr int kDigits = 15, kLastExactPower = 22;
+  constexpr double kNoise = 0x1p-51;
+  const double largest =
+      op == Arithmetic::Multiply ? std::abs(result) : std::max(std::abs(a), std::abs(b));
+  const double places = kDigits - 1 - std::floor(std::log10(largest));
+  if (!(places >= 0 && places <= kLastExactPower)) return result;
+  const double unit = std::pow(10, places), decimal = std::nearbyint(result * unit) / unit;
+  return std::abs(decimal - result) <= largest * kNoise ? decimal : result;
+}
+
 void Sum::addAny(XoType type, const Value& number) {
   if (isFloating(type)) {
     addReal(number.floating());

@@ -406,6 +406,8 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(tree, exp);
   exp.operandType = type.code;
+  exp.isOfDecimals = isInteger(type.code) || exp.isLiteral() || exp.holds(SqlValType::kParam) ||
+                     (exp.isArithmetic() && exp.left->isOfDecimals && exp.right->isOfDecimals);
   const bool isAdded = exp.setFunctions == kSetSum || exp.setFunctions == kSetAvg;
   exp.operandScale = isAdded ? kNotSet : type.scale;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;

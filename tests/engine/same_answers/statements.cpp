@@ -143,7 +143,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"num",
      {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.rate", "$a.w", "$number", "$number",
       "$sum"}},
-    {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100"}},
+    {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100", "0.1", "1.1"}},
     {"sum",
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
       "FLOOR($num)", "IFNULL($num, 0)", "CAST($num AS INTEGER)", "CAST($num AS NUMERIC(9, 1))",
