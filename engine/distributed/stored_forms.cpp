@@ -15,10 +15,10 @@ constexpr double kMostExactKey = 0x1p53;  // beyond it a DOUBLE lacks some integ
 // SQLite's NUMERIC keeps fractions, and each digit of an integer.
 bool keepsNumbers(const SqlColNode& column) { return column.traits & kColumnMakesNumbers; }
 
-// And its BLOB keeps a text, unless that says bytes, as 0x4142.
+// And its BLOB keeps a text, unless that says bytes, as 0x4142. A wide one never does.
 bool keepsText(const SqlColNode& column, const Value& given) {
   return column.traits & kColumnKeepsTexts && isText(given.type) && !given.isNull() &&
-         !platform::toUpper(displayText(given)).starts_with("0X");
+         (isWideText(given.type) || !platform::toUpper(displayText(given)).starts_with("0X"));
 }
 
 // PHP and Perl give numbers as texts, and one would make texts of a whole column of numbers in

@@ -1221,11 +1221,15 @@ TEST_F(Distributed, BinaryValuesInColumnsOfSqlitesWithoutAClearTypeComeAsTheyAre
   EXPECT_EQ(rows("SELECT picture FROM photo WHERE id = 2"), pictures);
   connection->execute("UPDATE photo SET picture = '0x4100FF' WHERE id = 1");
   connection->execute("UPDATE photo SET picture = 'none' WHERE id = 3");
+  // Python gives a wide text, which never says bytes.
+  support::Statement insert(*connection, "INSERT INTO photo VALUES (4, ?)");
+  insert.bind(0, std::string("0\0x\0F\0F\0", 8), LFDS_TYPE_WVARCHAR);
+  insert.execute();
   servers().execute("lite", {"CREATE VIEW kinds AS SELECT id, typeof(picture) kind FROM photo",
                              "CREATE VIEW shown AS SELECT * FROM photo"});
   EXPECT_EQ(rows("SELECT picture FROM shown WHERE id = 2"), pictures);
   EXPECT_THAT(rows("SELECT kind FROM kinds ORDER BY id"),
-              testing::ElementsAre("blob", "blob", "text"));
+              testing::ElementsAre("blob", "blob", "text", "text"));
   servers().execute("lite", {"UPDATE copy SET picture = zeroblob(70000) WHERE id = 2"});
   EXPECT_THAT(rows("SELECT picture FROM copy WHERE id = 2"),
               testing::ElementsAre(testing::SizeIs(testing::Gt(70000))));
