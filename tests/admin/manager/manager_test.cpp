@@ -961,6 +961,11 @@ TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
                           Pair("full", "2001=2147483647"), Pair("held", "2000=11 2009=1"),
                           Pair("mean", "2002=2000000000.000000 2003=2147483647 2004=4")));
 
+  // Both processes have noticed the faulty entry, and one has said so.
+  const std::string said =
+      platform::readFile(site.folder.pathOf("Local_" + platform::accountName(geteuid()) + ".log"));
+  EXPECT_THAT(said, ContainsRegex("^[^\n]*event 13 is skipped[^\n]*\n$"));
+
   char* id;
   SharedMonitor* shared;
   BREV_CreateQueueId("Local", site.folder.path().c_str(), &id, nullptr);

@@ -332,6 +332,8 @@ TEST_F(DataSource, AFileThatNamesNoEncodingIsInACodePageUnlessItIsPlainlyUtf8) {
   const std::string query = "SELECT * FROM t WHERE NOT ";
   write("windows-1252", "GRÖßE", {"Ulm", "Köln"});
   EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Köln");
+  // The variables are also listed if only half of the file has been copied.
+  std::filesystem::resize_file(pathOf("t.sav"), std::filesystem::file_size(pathOf("t.sav")) - 8);
   Statement list(session);
   list(SQLColumnsW(list, nullptr, 0, nullptr, 0, Wide("t"), SQL_NTS, nullptr, 0));
   EXPECT_EQ(list.fetch(), "ok");

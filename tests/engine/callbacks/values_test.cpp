@@ -305,6 +305,10 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
                    [](DAM_HSTMT, XM_TREE memory, DAM_HVALEXP_LIST) {
                      return dam_createVal(memory, SQL_DECIMAL, "1,5", XO_NTS);
                    });
+    dam_add_scalar(tree, functions, "rate", 1, SQL_NUMERIC, 0,
+                   [](DAM_HSTMT, XM_TREE memory, DAM_HVALEXP_LIST) {
+                     return dam_createVal(memory, SQL_NUMERIC, "19.875", XO_NTS);
+                   });
     dam_add_scalar(tree, functions, "left", 1, SQL_VARCHAR, -2, describe);
     dam_add_scalarEx(tree, functions, "CONVERT", 0, 1, SQL_VARCHAR, 99, 99, 0, 1, describe);
     dam_add_scalar(tree, functions, "CONVERT", 1, XO_TYPE_ANY, 3,
@@ -330,6 +334,7 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
   EXPECT_EQ(run("SELECT CONVERT(VARCHAR(20), a, 1) FROM t WHERE a = 5", twoRows),
             Strings{"VARCHAR(20)"});
   EXPECT_THAT(errorsOf("SELECT COMMA()", twoRows), HasSubstr("Invalid numeric literal."));
+  EXPECT_EQ(run("SELECT RATE() FROM t WHERE a = 5", twoRows), Strings{"19.87500"});
   EXPECT_THAT(errorsOf("SELECT CONVERT(VARCHAR(a), a, 1) FROM t", twoRows),
               testing::HasSubstr("Invalid input to scalar function convert()"));
   EXPECT_THAT(

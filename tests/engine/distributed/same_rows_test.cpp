@@ -1045,10 +1045,11 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
     insert.bind(0, "1750000000000000001", type);
     insert.execute();
   }
+  connection->execute("INSERT INTO archive (id) VALUES (CAST('1750000000000000001' AS NUMERIC))");
   connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
   EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
   EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
-              testing::ElementsAre("1750000000000000001|3"));
+              testing::ElementsAre("1750000000000000001|4"));
   EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
   // As a decimal, too.
   connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
@@ -1314,13 +1315,14 @@ TEST_F(Distributed, AValueThatAMariaDbColumnCannotHoldEqualsNone) {
                 "UNSIGNED, y YEAR, INDEX (k), INDEX (p), INDEX (late), INDEX (clock), INDEX (u))",
                 "INSERT INTO t VALUES (3, 1.26, '2024-01-01 10:00:00', '10:00:00', 0, 2024), "
                 "(2, 1.25, '2024-01-01 10:00:01', '10:00:01', 1, 2025)"});
-  servers().execute("pg", {"CREATE TABLE o (p NUMERIC(6, 3), late TIMESTAMP)",
-                           "INSERT INTO o VALUES (1.255, '2024-01-01 10:00:00.5')"});
+  servers().execute("pg", {"CREATE TABLE o (p NUMERIC(6, 3), late TIMESTAMP, s VARCHAR(9))",
+                           "INSERT INTO o VALUES (1.255, '2024-01-01 10:00:00.5', '3a')"});
   connect(servers().sections());
   for (const char* condition :
        {"k = 2.5", "k = '2.5'", "k = 2.5 OR k = 2.5", "k IN (2.5)", "p = 1.255",
         "clock = '10:00:00.5'", "late = {ts '2024-01-01 10:00:00.5'}",
-        "late IN (SELECT late FROM o)", "p = ANY (SELECT p FROM o)", "p = (SELECT p FROM o)"})
+        "late IN (SELECT late FROM o)", "p = ANY (SELECT p FROM o)", "p = (SELECT p FROM o)",
+        "k IN (SELECT s FROM o)"})
     EXPECT_THAT(rows("SELECT k FROM t WHERE " + std::string(condition)), testing::IsEmpty())
         << condition;
   EXPECT_THAT(rows("SELECT p FROM o WHERE EXISTS (SELECT * FROM t WHERE t.late = o.late)"),

@@ -115,7 +115,9 @@ class Clients(unittest.TestCase):
         for rows in ("calls c, answers a WHERE a.answer = c.topic", "answers a, calls c WHERE a.answer = c.topic",
                      "calls c WHERE topic IN (SELECT answer FROM answers)",
                      "calls c WHERE EXISTS (SELECT * FROM answers a WHERE a.answer = c.topic)",
-                     "calls c, answers a WHERE a.answer = c.topic OR c.customer < 0"):
+                     "calls c, answers a WHERE a.answer = c.topic OR c.customer < 0",
+                     "calls c, answers a WHERE c.topic BETWEEN a.answer AND a.answer",
+                     "calls WHERE topic IN (SELECT answer FROM answers) OR ABS(customer) < 0"):
             self.assertEqual(self.rows("SELECT customer FROM " + rows), [(7,)], rows)
         self.cursor.execute("DELETE FROM lite.calls WHERE customer > 6")
         # ODBC's text of 0.50 is .50, and its record of a time has no day.
