@@ -15,14 +15,8 @@
 namespace svclayer {
 namespace {
 
-std::string traceFileOf(const Settings& service, const std::string& name) {
-  const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
-  return folder.empty() ? folder : BREMTRACE_BuildFileName(folder, name, 0, "");
-}
-
-std::string faultFileOf(const Settings& service, const std::string& name) {
-  const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
-  return folder.empty() ? folder : logOfAccount(folder, name);
+std::string logFolderOf(const Settings& service) {
+  return service.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
 }
 
 }  // namespace
@@ -66,9 +60,10 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
       stamp_(platform::FileStatus::of(path)),
       settings_(std::make_shared<ServiceSettings>(
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
-      trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(!overrides_),
+      trace_(BREMTRACE_BuildFileName(logFolderOf(settings_->service), name),
+             BREMDBSRVC_GetBanner(!overrides_),
              settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)),
-      watchFaults_(faultFileOf(settings_->service, name), "", 0) {
+      watchFaults_(logOfAccount(logFolderOf(settings_->service), name), "", 0) {
   try {
     start();
   } catch (const ServiceError& error) {

@@ -55,6 +55,10 @@ std::string fileNamePart(std::string_view name) {
   return part;
 }
 
+std::string logIn(std::string_view folder, const std::string& name) {
+  return folder.empty() ? "" : platform::joinPath(folder, name + ".log");
+}
+
 }  // namespace
 
 void BREMTRACE::write(TraceLevel level, const char* format, ...) {
@@ -122,12 +126,11 @@ std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view na
   snprintf(numbers, sizeof numbers, number ? "_%d_%07u" : "_%d", getpid(), number);
   std::string file = fileNamePart(name) + numbers;
   if (!suffix.empty()) file.append("-").append(suffix);
-  return platform::joinPath(folder, file + ".log");
+  return logIn(folder, file);
 }
 
 std::string logOfAccount(std::string_view folder, std::string_view name) {
-  return platform::joinPath(
-      folder, fileNamePart(name) + '_' + fileNamePart(platform::accountName(geteuid())) + ".log");
+  return logIn(folder, fileNamePart(name) + '_' + fileNamePart(platform::accountName(geteuid())));
 }
 
 }  // namespace svclayer

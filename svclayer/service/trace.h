@@ -93,8 +93,9 @@ class TraceScope {
 };
 
 // "folder/name_pid[_number][-suffix].log", with what doesn't belong in a file name blanked out.
-std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,
-                                    std::string_view suffix);
+// Without a folder, nothing.
+std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name,
+                                    uint32_t number = 0, std::string_view suffix = {});
 // The same for what all processes of this account write: "folder/name_account.log".
 std::string logOfAccount(std::string_view folder, std::string_view name);
 
