@@ -58,8 +58,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // The same in UTF-8, whatever is active, for files of any age: one that names no encoding is in
   // `oldEncoding`, unless its texts are plainly in UTF-8.
   [[nodiscard]] static DORV_DataSource* GetAnySystemFile(
-      const ExtNameStr& name, const ExtNameStr& password, bool passwordIsMangled,
-      ErrorMonitor* monitor, const std::string& oldEncoding = "windows-1252");
+      const std::string& name, const std::string& password, ErrorMonitor* monitor,
+      const std::string& oldEncoding = "windows-1252");
   // Whether a source that opened a file by exactly this name still lives.
   [[nodiscard]] static bool IsOpen(const char* name);
   // Renames the variables whose names are unusable or repeated to "v1", "v2" and so on.

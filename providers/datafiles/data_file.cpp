@@ -20,16 +20,6 @@ std::optional<std::u16string> remarkOf(const char* label) {
 
 bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
 
-// Not so a text in a code page that has a letter beyond ASCII. The end may have been cut.
-bool isPlainlyUtf8(std::string_view text) {
-  const auto isBeyondAscii = [](auto unit) { return (unit & ~0x7F) != 0; };
-  if (std::ranges::none_of(text, isBeyondAscii)) return false;
-  std::u16string characters = wide(text);
-  characters.resize(characters.find_last_not_of(u'\uFFFD') + 1);
-  return std::ranges::any_of(characters, isBeyondAscii) &&
-         characters.find(u'\uFFFD') == characters.npos;
-}
-
 }  // namespace
 
 const Description::Column* Description::find(const char16_t* name) const {
@@ -65,14 +55,11 @@ ColumnType columnTypeOf(const DORV_Variable& variable) {
 // Only a file that is the same before and after is surely the one that was opened. If it never is,
 // reading it tells that it has changed.
 DataFile::DataFile(const std::string& path, const std::string& oldEncoding) : path_(path) {
-  ExtNameStr name;
-  name.SetU8(path);
   int attempts = 10;
   do {
     if (source_) DeleteLine(std::exchange(source_, nullptr));
     version_ = FileVersion::afterWrites(path);
-    source_ =
-        SystemFileDataSource::GetAnySystemFile(name, ExtNameStr(), false, nullptr, oldEncoding);
+    source_ = SystemFileDataSource::GetAnySystemFile(path, "", nullptr, oldEncoding);
   } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
   constexpr int kEncodingRecord = 20;
@@ -160,7 +147,7 @@ void DataFile::convertText(int variable, const OBS* stored, OBS* target) {
   if (isGuessed_) {
     const auto* const bytes = reinterpret_cast<const char*>(stored);
     const std::string_view text(bytes, this->stored().GetVariable(variable).GetType());
-    if (isPlainlyUtf8(text)) {
+    if (IsPlainlyUtf8(text)) {
       char* const start = reinterpret_cast<char*>(target);
       std::fill(std::ranges::copy(text, start).out,
                 start + source_->GetVariable(variable).GetType(), ' ');

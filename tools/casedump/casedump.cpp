@@ -68,17 +68,11 @@ std::string environment(const char* name) {
   return value ? value : "";
 }
 
-ExtNameStr named(const std::string& text) {
-  ExtNameStr name;
-  name.SetU8(text);
-  return name;
-}
-
 struct Input {
   explicit Input(const std::string& name, ErrorMonitor* monitor = nullptr)
-      : shown(SystemFileDataSource::GetAnySystemFile(
-                  named(name), named(environment("CASEDUMP_PASSWORD")), false, monitor),
-              DeleteLine),
+      : shown(
+            SystemFileDataSource::GetAnySystemFile(name, environment("CASEDUMP_PASSWORD"), monitor),
+            DeleteLine),
         file(dynamic_cast<const SystemFileDataSource&>(
             shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {
     if (monitor) warnOfLostMissingValues(file, *shown);

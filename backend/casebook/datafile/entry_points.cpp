@@ -18,25 +18,22 @@ namespace {
 // Goes by the dictionary and the first cases. Plain ASCII tells nothing.
 bool isPlainlyUtf8(const SystemFileDataSource& file) {
   constexpr int kMostCases = 1'000;
-  const auto tells = [](std::string_view text) {
-    text = text.substr(0, platform::completeLength(text));
-    return platform::asciiLength(text) < text.size() && platform::isValidUtf8(text);
-  };
-  if (tells(platform::viewOf(file.GetLabel()))) return true;
+  if (IsPlainlyUtf8(platform::viewOf(file.GetLabel()))) return true;
   std::vector<int> strings;
   for (int index = 0; index < static_cast<int>(file.ColumnCount()); ++index) {
     const DORV_Variable& variable = file.GetVariable(index);
-    if (tells(variable.GetName()) || tells(platform::viewOf(variable.GetLabel()))) return true;
+    if (IsPlainlyUtf8(variable.GetName()) || IsPlainlyUtf8(platform::viewOf(variable.GetLabel())))
+      return true;
     if (variable.GetType() > 0) strings.push_back(index);
   }
   if (strings.empty()) return false;
   const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(nullptr));
-  const auto tellsInCase = [&](int index) {
+  const auto isUtf8InCase = [&](int index) {
     const auto* const text = reinterpret_cast<const char*>(cases->GetObsPointer(index));
-    return tells({text, static_cast<std::size_t>(file.GetVariable(index).GetType())});
+    return IsPlainlyUtf8({text, static_cast<std::size_t>(file.GetVariable(index).GetType())});
   };
   while (cases->Tell() < kMostCases && cases->NextCase()) {
-    if (std::ranges::any_of(strings, tellsInCase)) return true;
+    if (std::ranges::any_of(strings, isUtf8InCase)) return true;
   }
   return false;
 }
@@ -51,14 +48,14 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
                           monitor);
 }
 
-DORV_DataSource* SystemFileDataSource::GetAnySystemFile(const ExtNameStr& name,
-                                                        const ExtNameStr& password,
-                                                        bool passwordIsMangled,
+DORV_DataSource* SystemFileDataSource::GetAnySystemFile(const std::string& name,
+                                                        const std::string& password,
                                                         ErrorMonitor* monitor,
                                                         const std::string& oldEncoding) {
   const ThreadEncoding utf8("UTF-8");
   const auto open = [&] {
-    return std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
+    return std::make_unique<SystemFileDataSource>(hostlayer::utf8Name(name),
+                                                  hostlayer::utf8Name(password), false);
   };
   auto file = open();
   bool isOld = !file->bExtensionFound(kEncodingSubtype) && file->IsCompatibleEncoding();
