@@ -155,6 +155,11 @@ void addErrorWithState(std::string_view sqlState, std::string_view text) {
   record(sqlState, Message::General, text);
 }
 
+void failWithState(std::string_view sqlState, std::string_view text) {
+  addErrorWithState(sqlState, text);
+  throw Failure{};
+}
+
 void addOutOfRange(std::string_view destination) {
   addErrorWithState("22003", formatted(destination.empty() ? "Numeric value out of range."
                                                            : "Numeric value out of range. %s.",

@@ -69,10 +69,11 @@ template <class... Arguments>
 
 // Fails under a message's SQLSTATE and number, but with a text of one's own.
 [[noreturn]] void failWithText(Message message, std::string_view text);
+// The same under an SQLSTATE that no message has. The other only records the error.
+[[noreturn]] void failWithState(std::string_view sqlState, std::string_view text);
+void addErrorWithState(std::string_view sqlState, std::string_view text);
 // "Cannot open file", with the system's reason.
 [[noreturn]] void failToOpen(const std::string& path, int code);
-// Records a text under an SQLSTATE that no message has.
-void addErrorWithState(std::string_view sqlState, std::string_view text);
 // 22003, "Numeric value out of range.", followed by what the value was meant for, if that is known.
 void addOutOfRange(std::string_view destination = {});
 [[noreturn]] void failOutOfRange();

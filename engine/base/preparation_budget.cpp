@@ -28,8 +28,7 @@ void PreparationBudget::spend(int64_t steps) {
   if (!innermost) return;
   innermost->statement_.checkAbort();
   if ((innermost->stepsLeft_ -= steps) >= 0) return;
-  addErrorWithState("54001", "The statement is too complex to be prepared.");
-  throw Failure{};
+  failWithState("54001", "The statement is too complex to be prepared.");
 }
 
 int32_t PreparationBudget::currentNumber() { return innermost ? innermost->number_ : 0; }

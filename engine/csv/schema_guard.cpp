@@ -48,8 +48,7 @@ bool isAllowedProcedurePath(const DamConn& connection, const Path& path) {
 }
 
 [[noreturn]] void refuse(std::string_view pattern, std::u16string_view what) {
-  addErrorWithState("42000", formatted(pattern, what));
-  throw Failure{};
+  failWithState("42000", formatted(pattern, what));
 }
 
 }  // namespace

@@ -76,13 +76,12 @@ void requireWritable(Target& target, SqlStmtNode& node) {
     hint +=
         " Others may change the rows in between: add what must still hold, as AND who = 'free'.";
   hint += hintOfFunctions(node);
-  addErrorWithState(
+  failWithState(
       "HYC00",
       formatted(
           "The %s cannot be sent to database %ls: it cannot compute %s as the engine would.%s",
           node.type == DAM_UPDATE ? "UPDATE" : "DELETE", target.database().name,
           findsRows ? "one of its new values" : "its WHERE clause", hint));
-  throw Failure{};
 }
 
 // The catalog is asked only now and then, and values have been made of the types that it gave.

@@ -202,8 +202,7 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
     for (size_t i = known; i < errors.size(); ++i) database->failure += " " + errors[i].text;
     errors.resize(known);
   }
-  addErrorWithState("08001", database->failure);
-  throw Failure{};
+  failWithState("08001", database->failure);
 }
 
 Value DistributedConnection::translate(Direction direction, const SqlColNode& column,

@@ -63,14 +63,13 @@ void requireDistinctNames(const Location& table, const std::vector<CatalogColumn
   for (const CatalogColumn& column : columns) {
     if (names.insert(platform::toLower(column.name)).second) continue;
     const bool isOfTwoTables = std::ranges::count(columns, column.name, &CatalogColumn::name) > 1;
-    addErrorWithState(
-        "42000", isOfTwoTables
-                     ? formatted("Database %ls has several tables named %ls. Let its Schema say "
-                                 "which is meant.",
-                                 table.database, table.name)
-                     : formatted("Table %ls.%ls has two columns named %ls but for their case.",
-                                 table.database, table.name, column.name));
-    throw Failure{};
+    failWithState("42000",
+                  isOfTwoTables
+                      ? formatted("Database %ls has several tables named %ls. Let its Schema say "
+                                  "which is meant.",
+                                  table.database, table.name)
+                      : formatted("Table %ls.%ls has two columns named %ls but for their case.",
+                                  table.database, table.name, column.name));
   }
 }
 
@@ -177,17 +176,15 @@ Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
   const DamStmt* const asker = connection_.connection().describedFor;
   const SqlStmtNode* const statement = asker ? asker->query : nullptr;
   if (!failures.empty() && statement && (statement->procedure || !statement->isQuery())) {
-    addErrorWithState(failures.front().sqlState,
-                      formatted("Write %ls.%ls if that is meant: %ls may also be in a database "
-                                "that can't be asked. %s",
-                                found[0].database, found[0].name, name.name, failures[0].text));
-    throw Failure{};
+    failWithState(failures.front().sqlState,
+                  formatted("Write %ls.%ls if that is meant: %ls may also be in a database "
+                            "that can't be asked. %s",
+                            found[0].database, found[0].name, name.name, failures[0].text));
   }
   if (found.size() == 1) return found.front();
-  addErrorWithState("42000",
-                    formatted("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,
-                              found[0].database, found[0].name, found[1].database, found[1].name));
-  throw Failure{};
+  failWithState("42000",
+                formatted("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,
+                          found[0].database, found[0].name, found[1].database, found[1].name));
 }
 
 const std::vector<CatalogColumn>& GlobalSchema::columnsOf(const Location& table) {

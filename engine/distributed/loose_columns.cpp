@@ -211,13 +211,12 @@ void refuseTextOfNumber(const Value& value) {
   if (!isText(value.type) || value.isNull()) return;
   const std::string text = displayText(value);
   if (!readNumber(text).isWhole()) return;
-  addErrorWithState("22018",
-                    formatted("'%s' can be a number or a text to the column beside it, "
-                              "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
-                              "BIGINT for a long key. To go on where an ORDER BY has stopped, "
-                              "write CAST(column AS VARCHAR) > '%s'.",
-                              text, text));
-  throw Failure{};
+  failWithState("22018",
+                formatted("'%s' can be a number or a text to the column beside it, "
+                          "which holds both. Write CAST(... AS DOUBLE) for the number, or AS "
+                          "BIGINT for a long key. To go on where an ORDER BY has stopped, "
+                          "write CAST(column AS VARCHAR) > '%s'.",
+                          text, text));
 }
 
 }  // namespace
@@ -302,13 +301,12 @@ void refuseLooseText(const SqlValExp& exp) {
   const WideText name = column->name;
   const char* const place =
       column->table->location ? "on its table" : "inside the query or view that gives it";
-  addErrorWithState(
-      "HYC00", formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
-                         "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
-                         "with WHERE %ls < 1E99 %s, which only numbers meet. For texts use "
-                         "CAST(%ls AS VARCHAR).",
-                         name, name, name, place, name));
-  throw Failure{};
+  failWithState("HYC00",
+                formatted("Column <%ls> may hold numbers and texts, and the statement may mean "
+                          "either. Use CAST(%ls AS DOUBLE), or AS NUMERIC(38, 10) for long keys, "
+                          "with WHERE %ls < 1E99 %s, which only numbers meet. For texts use "
+                          "CAST(%ls AS VARCHAR).",
+                          name, name, name, place, name));
 }
 
 void requireClearMeaning(SqlStmtNode& root) {

@@ -32,8 +32,7 @@ class RemoteCall final : public Execution, private RowSink {
 
   ResultState open() override {
     if (preparedTable_->outputParameters) {
-      addErrorWithState("HYC00", "Output parameters of a database's procedure are not supported.");
-      throw Failure{};
+      failWithState("HYC00", "Output parameters of a database's procedure are not supported.");
     }
     DamDqpDatabase& database =
         DistributedConnection::of(statement_).connectedDatabase(location_.database);

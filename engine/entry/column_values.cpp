@@ -24,12 +24,10 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
   const std::string text = binary ? "" : displayText(value);
   if (!binary && std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size)
     return;
-  addErrorWithState("22001",
-                    formatted("A value of column %ls is longer than its %d %s. Select it as "
-                              "CAST(... AS %s).",
-                              column.name, size, binary ? "bytes" : "characters",
-                              binary ? "LONGVARBINARY" : "WLONGVARCHAR"));
-  throw Failure{};
+  failWithState("22001", formatted("A value of column %ls is longer than its %d %s. Select it as "
+                                   "CAST(... AS %s).",
+                                   column.name, size, binary ? "bytes" : "characters",
+                                   binary ? "LONGVARBINARY" : "WLONGVARCHAR"));
 }
 
 // Whoever casts to a size wants the value cut to it.

@@ -79,10 +79,9 @@ void rollback(DamConn& connection, bool startNext) {
   }
   leaveLevel(connection, startNext);
   if (std::exchange(connection.transaction.hasWrittenThrough, false)) {
-    addErrorWithState("HYC00",
-                      "The ROLLBACK has undone nothing. Each statement has taken effect at once, "
-                      "and what it changed stays.");
-    throw Failure{};
+    failWithState("HYC00",
+                  "The ROLLBACK has undone nothing. Each statement has taken effect at once, "
+                  "and what it changed stays.");
   }
 }
 

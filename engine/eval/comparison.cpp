@@ -59,10 +59,9 @@ void requireNoNumberBesideDate(const SqlValExp& left, const SqlValExp& right) {
   for (const int date : {0, 1}) {
     if (!isDateTime(types[date]) || !isNumber(types[1 - date])) continue;
     if (!isSurelyNumber(left) || !isSurelyNumber(right)) return;
-    addErrorWithState("22007", formatted("A %s can't be compared with a number. Write dates and "
-                                         "times in quotes: '2025-01-31'.",
-                                         getSqlTypeName(types[date])));
-    throw Failure{};
+    failWithState("22007", formatted("A %s can't be compared with a number. Write dates and "
+                                     "times in quotes: '2025-01-31'.",
+                                     getSqlTypeName(types[date])));
   }
 }
 
@@ -110,14 +109,13 @@ Value asPlainDigits(const Value& value, Arena& arena) {
                               ? " A survey has codes, and not their labels. Its CAST to "
                                 "VARCHAR can be compared with any text."
                               : "";
-  addErrorWithState(isDate ? "22007" : "22018",
-                    formatted("'%s' is not a %s.%s%ls%s%s%s", text,
-                              isNumber(type) ? "number"
-                              : isDate       ? "valid date or time"
-                                             : getSqlTypeName(type),
-                              column ? " Column:" : "", column ? column->name : WideText(),
-                              column ? "." : "", way, adviceOn(value, type)));
-  throw Failure{};
+  failWithState(isDate ? "22007" : "22018",
+                formatted("'%s' is not a %s.%s%ls%s%s%s", text,
+                          isNumber(type) ? "number"
+                          : isDate       ? "valid date or time"
+                                         : getSqlTypeName(type),
+                          column ? " Column:" : "", column ? column->name : WideText(),
+                          column ? "." : "", way, adviceOn(value, type)));
 }
 
 template <class Char>
@@ -258,12 +256,11 @@ Value convertFound(const Value& value, XoType type, Arena& arena) {
   const Conversion outcome = convertOperand(value, type, arena, result);
   if (outcome == Conversion::Done) return result;
   if (!isText(value.type) || outcome == Conversion::OutOfRange) return convert(value, type, arena);
-  addErrorWithState(
+  failWithState(
       "22018",
       formatted("The subquery's text '%s' can't be compared as %s. Leave such texts "
                 "out of it, or use EXISTS, which passes over them.",
                 platform::cutText(displayText(value), kLongestShown), getSqlTypeName(type)));
-  throw Failure{};
 }
 
 bool readsTexts(const SqlCond& condition) {

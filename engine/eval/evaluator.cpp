@@ -38,10 +38,9 @@ void refuseDate(std::string_view text) {
       !std::ranges::equal(text.substr(0, kForm.size()), kForm, fits) ||
       dateTimeTypeOf(text) == SQL_TIME)
     return;
-  addErrorWithState("22018", formatted("The text '%s' is a date, and no number. To add days, write "
-                                       "DATEADD(day, 7, ...), or cast it to DATE.",
-                                       text.substr(0, 30)));
-  throw Failure{};
+  failWithState("22018", formatted("The text '%s' is a date, and no number. To add days, write "
+                                   "DATEADD(day, 7, ...), or cast it to DATE.",
+                                   text.substr(0, 30)));
 }
 
 }  // namespace
@@ -98,11 +97,9 @@ SqlInterval intervalOfDays(const Value& number, Arena& arena) {
   } else if (number.type == SQL_CHAR || number.type == SQL_VARCHAR) {
     Value converted;
     if (convertForStoring(number, SQL_DOUBLE, arena, converted) != Conversion::Done) {
-      addErrorWithState("22018",
-                        formatted("The text '%s' is no number of days. CONCAT joins a date "
-                                  "and a text.",
-                                  platform::cutText(number.text(), kShownOfText)));
-      throw Failure{};
+      failWithState("22018", formatted("The text '%s' is no number of days. CONCAT joins a date "
+                                       "and a text.",
+                                       platform::cutText(number.text(), kShownOfText)));
     }
     days = converted.floating();
   } else {

@@ -187,9 +187,8 @@ SqlValExp* TreeBuilder::call(std::u16string_view name, const SqlValExpList& argu
 
 SqlValExp* TreeBuilder::cast(SqlValExp* operand, DeclaredType type) {
   if (type.precision > kMaxMadeText) {
-    addErrorWithState("42000", formatted("The size of a %s is at most %ld.",
-                                         getSqlTypeName(type.code), kMaxMadeText));
-    throw Failure{};
+    failWithState("42000", formatted("The size of a %s is at most %ld.", getSqlTypeName(type.code),
+                                     kMaxMadeText));
   }
   SqlValExp* node = call(u"CAST", *list<SqlValExpList>(operand));
   node->call->resultType = type.code;
@@ -233,8 +232,7 @@ int TreeBuilder::size(const char16_t* digits) {
 DeclaredType TreeBuilder::type(XoType code, int size, int scale) {
   if (size == kNotSet) return {code, 0, 0, kNotSet};
   if (size == 0 && !isFloating(code)) {
-    addErrorWithState("42000", formatted("The size of a %s is at least 1.", getSqlTypeName(code)));
-    throw Failure{};
+    failWithState("42000", formatted("The size of a %s is at least 1.", getSqlTypeName(code)));
   }
   if (!isDecimal(code)) return {code, isFloating(code) ? 0 : size, size, kNotSet};
   if (size > INT_MAX - kDecimalExtraLength || scale > INT16_MAX) lexer.sql_yyerror("syntax error");

@@ -373,10 +373,9 @@ Value convertUncut(const Value& value, XoType type, Arena& arena) {
                                       : dateTimeTypeOf(displayText(value)) != SQL_TIME;
   if (!isCut) return convert(said, type, arena);
   const char* const name = getSqlTypeName(type);
-  addErrorWithState("22018", formatted("The text '%s' would be cut to a %s. Cast it to TIMESTAMP, "
-                                       "and any %s beside it.",
-                                       displayText(value), name, name));
-  throw Failure{};
+  failWithState("22018", formatted("The text '%s' would be cut to a %s. Cast it to TIMESTAMP, "
+                                   "and any %s beside it.",
+                                   displayText(value), name, name));
 }
 
 Value flatten(const Value& value, Arena& arena) {

@@ -30,10 +30,9 @@ std::vector<Candidate> tablesNamed(const Scope& innermost, const SqlTableNode& q
   const Scope* const outer = innermost.mayUseOuter ? innermost.outer : nullptr;
   const auto isInReach = [&](Candidate c) { return c.scope == &innermost || c.scope == outer; };
   if (visible.empty() && std::ranges::count_if(hidden, isInReach) > 1) {
-    addErrorWithState("42000",
-                      formatted("%ls can be the table %ls or %ls. Write the one that is meant.",
-                                qualifier.name, hidden[0].table->alias, hidden[1].table->alias));
-    throw Failure{};
+    failWithState("42000",
+                  formatted("%ls can be the table %ls or %ls. Write the one that is meant.",
+                            qualifier.name, hidden[0].table->alias, hidden[1].table->alias));
   }
   return visible.empty() ? hidden : visible;
 }

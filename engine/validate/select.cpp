@@ -37,10 +37,9 @@ void checkTableNames(const SqlTableList& tables) {
           !(haveAliases || haveSameSchema(*table, *other))) {
         continue;
       }
-      addErrorWithState("42000", formatted("Two tables go by the name %ls. Give one of them an "
-                                           "alias of its own.",
-                                           nameOf(*table)));
-      throw Failure{};
+      failWithState("42000", formatted("Two tables go by the name %ls. Give one of them an "
+                                       "alias of its own.",
+                                       nameOf(*table)));
     }
   }
 }

@@ -13,9 +13,8 @@ namespace engine {
 namespace {
 
 [[noreturn]] void failTooLong(const SqlColNode& column, size_t size, const char* unit) {
-  addErrorWithState("22001", formatted("String data, right truncation. Column:%ls holds %d %s.",
-                                       column.name, size, unit));
-  throw Failure{};
+  failWithState("22001", formatted("String data, right truncation. Column:%ls holds %d %s.",
+                                   column.name, size, unit));
 }
 
 template <class Char>

@@ -90,8 +90,7 @@ void OdbcHandle::fail(const Diagnostics& found, bool isFinal) const {
   if (isFinal && found.isOfConnection())
     text +=
         " (The connection was lost before the answer came, so the changes may be stored or not.)";
-  addErrorWithState(misleads ? "HY000" : found.sqlState, text);
-  throw Failure{};
+  failWithState(misleads ? "HY000" : found.sqlState, text);
 }
 
 }  // namespace engine

@@ -163,10 +163,9 @@ class OdbcResult final : public DatabaseResult {
   }
 
   [[noreturn]] void failAsEnded() const {
-    addErrorWithState("24000", formatted("Database %ls: the failure of another statement has ended "
-                                         "this result before its last row.",
-                                         session_.database));
-    throw Failure{};
+    failWithState("24000", formatted("Database %ls: the failure of another statement has ended "
+                                     "this result before its last row.",
+                                     session_.database));
   }
 
   template <class Call>
@@ -347,7 +346,7 @@ class OdbcResult final : public DatabaseResult {
     const bool isTooLarge = session_.dialect->storesAnything && column.type == SQL_INTEGER &&
                             !text.empty() && text.find_first_not_of("-0123456789") == text.npos;
     const bool isTimestamp = column.type == SQL_DATE && text.find(':') != text.npos;
-    addErrorWithState(
+    failWithState(
         "22018",
         formatted("Database %ls: its value <%s> is no %s of the engine.%s", session_.database,
                   platform::cutText(text, kShownOfValue), getSqlTypeName(column.type),
@@ -355,7 +354,6 @@ class OdbcResult final : public DatabaseResult {
                   : isTimestamp ? " In a UNION, cast the DATE beside it to TIMESTAMP. Else a view "
                                   "there can give it as another type."
                                 : " A view there can give it as another type."));
-    throw Failure{};
   }
 
   const std::shared_ptr<OdbcSession> shared_;

@@ -156,17 +156,14 @@ void OdbcSession::requireOwnProcess() const {
   // Opening the new one here could write into it what others are just changing in the old one.
   if (file_ && file_->isReplaced()) {
     ++replacedFiles;
-    addErrorWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
-                                         "open. Connect anew.",
-                                         database));
-    throw Failure{};
+    failWithState("08S01", formatted("Database %ls: another file has replaced the one that is "
+                                     "open. Connect anew.",
+                                     database));
   }
   if (!dialect->isInProcess || process_ == getpid()) return;
-  addErrorWithState("08S01",
-                    formatted("Database %ls: this process was forked after its connection was "
-                              "made, which is the parent's. Connect after the fork.",
-                              database));
-  throw Failure{};
+  failWithState("08S01", formatted("Database %ls: this process was forked after its connection was "
+                                   "made, which is the parent's. Connect after the fork.",
+                                   database));
 }
 
 void OdbcSession::requireLocks() {
@@ -174,7 +171,7 @@ void OdbcSession::requireLocks() {
   // Only with a log is a file locked for as long as it is open.
   if (!file_ || !file_->isInherited() || rowsOf(u"PRAGMA journal_mode").at(0).text(1) != u"wal")
     return;
-  addErrorWithState(
+  failWithState(
       "HY000",
       formatted(
           "Database %ls: this process was forked while its parent had the "
@@ -183,7 +180,6 @@ void OdbcSession::requireLocks() {
           "have none pooled, or start the process anew, as Python's multiprocessing does with "
           "'spawn'.",
           database));
-  throw Failure{};
 }
 
 // NOW() is this machine's time here, and so would have to be that of a column's default there. A

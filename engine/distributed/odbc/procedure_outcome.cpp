@@ -42,8 +42,7 @@ void ProcedureOutcome::failAsCut() {
     if (row.text(kLevel) == u"Error") reason = row.text(kMessage);
   }
   undo();
-  addErrorWithState(stateIfCut_, formatted("Database %ls: %ls", session_.database, reason));
-  throw Failure{};
+  failWithState(stateIfCut_, formatted("Database %ls: %ls", session_.database, reason));
 }
 
 void ProcedureOutcome::endTransaction(const std::string& text) {
@@ -62,10 +61,9 @@ void ProcedureOutcome::endTransaction(const std::string& text) {
   };
   if (isKnown) return end();
   if (succeedsQuietly(end)) return;
-  addErrorWithState("08S01", formatted("Database %ls: the connection was lost after the call, "
-                                       "whose changes may be stored or not.",
-                                       session_.database));
-  throw Failure{};
+  failWithState("08S01", formatted("Database %ls: the connection was lost after the call, "
+                                   "whose changes may be stored or not.",
+                                   session_.database));
 }
 
 }  // namespace engine

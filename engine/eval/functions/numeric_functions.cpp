@@ -58,10 +58,9 @@ Value random(Call& call) {
 Value wholeArgument(Call& call, int i) {
   const Value& x = call.raw(i);
   if ((isDecimal(x.type) || isFloating(x.type)) && DecimalDigits(displayText(x)).places() > 0) {
-    addErrorWithState("HY000", formatted("%s takes whole numbers. For others write a - b * "
-                                         "TRUNCATE(a / b, 0).",
-                                         call.node().name));
-    throw Failure{};
+    failWithState("HY000", formatted("%s takes whole numbers. For others write a - b * "
+                                     "TRUNCATE(a / b, 0).",
+                                     call.node().name));
   }
   return call.argument(i, SQL_INTEGER);
 }
@@ -83,9 +82,8 @@ Value followingType(Call& call) {
   if (!isNumber(type) || type == SQL_TINYINT || type == SQL_BIT) {
     TRACE(TM_ERROR, "%s() Result expression of type:%d is not supported",
           call.node().function->messageName, type);
-    addErrorWithState("HY000", formatted("%s takes no %s. Cast it to NUMERIC or INTEGER.",
-                                         call.node().name, getSqlTypeName(type)));
-    throw Failure{};
+    failWithState("HY000", formatted("%s takes no %s. Cast it to NUMERIC or INTEGER.",
+                                     call.node().name, getSqlTypeName(type)));
   }
   const Value x = call.argument(0, type);
   const Value n = x.isNull() || call.count() < 2 ? x : call.argument(1, SQL_INTEGER);
