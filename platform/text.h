@@ -88,6 +88,12 @@ std::string escapeControls(std::string_view text);
 // The text without leading and trailing `blanks`.
 std::string_view trim(std::string_view text, std::string_view blanks = " \t");
 std::u16string_view trim(std::u16string_view text, std::u16string_view blanks = u" \t");
+constexpr std::string_view withoutTrailingBlanks(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+constexpr std::u16string_view withoutTrailingBlanks(std::u16string_view text) {
+  return text.substr(0, text.find_last_not_of(u' ') + 1);
+}
 
 template <typename Char>
 constexpr Char asciiLower(Char unit) {

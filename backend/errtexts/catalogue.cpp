@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "platform/bytes.h"
+#include "platform/text.h"
 
 namespace errtexts {
 namespace {
@@ -64,7 +65,7 @@ std::string Catalogue::text(int64_t number) const {
     if (length < 0 || length > wordCount() - position) return {};
     const std::string_view padded(content_.data() + position * kWordSize, length * kWordSize);
     if (!text.empty()) text += '\n';
-    text += padded.substr(0, padded.find_last_not_of(' ') + 1);
+    text += platform::withoutTrailingBlanks(padded);
     position += length;
   }
   return text;

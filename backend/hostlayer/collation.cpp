@@ -9,6 +9,7 @@
 #include "backend/hostlayer/transcoding.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/strings.h"
+#include "platform/text.h"
 
 using namespace hostlayer;
 
@@ -60,12 +61,6 @@ int collateByDefault(const Encoding& encoding, Strength strength, const Unit* le
                             status);
   }
   return collate(collator, leftText, rightText, status);
-}
-
-template <typename Unit>
-std::basic_string_view<Unit> withoutTrailingBlanks(std::basic_string_view<Unit> text) {
-  while (text.ends_with(' ')) text.remove_suffix(1);
-  return text;
 }
 
 // Widens one text after the other, in a buffer that only grows.
@@ -148,10 +143,11 @@ int DORVMBCollator::Compare(const char* left, int leftLength, const char* right,
   const CodePage* const page = binding_->page;
   if (!page) return collate(binding_->collator, leftText, rightText, nullptr);
   if (page->isUtf8())
-    return collate(binding_->collator, withoutTrailingBlanks(leftText),
-                   withoutTrailingBlanks(rightText), nullptr);
-  return collate(binding_->collator, withoutTrailingBlanks(binding_->left.widen(*page, leftText)),
-                 withoutTrailingBlanks(binding_->right.widen(*page, rightText)), nullptr);
+    return collate(binding_->collator, platform::withoutTrailingBlanks(leftText),
+                   platform::withoutTrailingBlanks(rightText), nullptr);
+  return collate(binding_->collator,
+                 platform::withoutTrailingBlanks(binding_->left.widen(*page, leftText)),
+                 platform::withoutTrailingBlanks(binding_->right.widen(*page, rightText)), nullptr);
 }
 
 int DORVMBCollator::Compare(const std::string& left, const std::string& right) const {

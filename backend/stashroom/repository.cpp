@@ -36,7 +36,7 @@ Result ask(VltRepository* service, Result unavailable, Question question) {
 
 std::string withoutPadding(const char* name, const int64_t* length) {
   const std::string_view padded(name, std::max<int64_t>(*length, 0));
-  return std::string(padded.substr(0, padded.find_last_not_of(' ') + 1));
+  return std::string(platform::withoutTrailingBlanks(padded));
 }
 
 int changeLock(int lock, const char* name, const int64_t* length, int64_t* status) {

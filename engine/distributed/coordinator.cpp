@@ -78,7 +78,7 @@ class Coordinator final : public DamDqpIpInterface {
     const auto& table = direction == Direction::kToGlobal ? codes.toGlobal : codes.toDatabase;
     std::u16string_view text = convert(value, SQL_WVARCHAR, arena).wideText();
     // A CHAR column pads its codes.
-    if (direction == Direction::kToGlobal) text = text.substr(0, text.find_last_not_of(' ') + 1);
+    if (direction == Direction::kToGlobal) text = platform::withoutTrailingBlanks(text);
     const auto found = table.find(text);
     return found == table.end() ? value : Value::ofText(found->second);
   }

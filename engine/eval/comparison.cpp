@@ -194,12 +194,10 @@ bool dropsBlanks(const DamConn& connection, const SqlCond& condition, const SqlV
 }
 
 Value withoutBlanks(const Value& text) {
-  const auto shortened = [](auto given) {
-    return given.substr(0, given.find_last_not_of(' ') + 1);
-  };
   if (!text.isLiteral() || !isText(text.type)) return text;
-  return isWideText(text.type) ? Value::ofText(shortened(text.wideText()), text.type)
-                               : Value::ofText(shortened(text.text()), text.type);
+  return isWideText(text.type)
+             ? Value::ofText(platform::withoutTrailingBlanks(text.wideText()), text.type)
+             : Value::ofText(platform::withoutTrailingBlanks(text.text()), text.type);
 }
 
 unsigned likeFlags(const DamConn& connection, const SqlValExp* left) {

@@ -51,7 +51,7 @@ void appendDateTime(ByteBuffer& key, const SqlDateTime& t, XoType type) {
 
 template <class Text>
 Text significantPart(Text text, unsigned flags) {
-  return flags & kCompareIgnoresBlanks ? text.substr(0, text.find_last_not_of(' ') + 1) : text;
+  return flags & kCompareIgnoresBlanks ? platform::withoutTrailingBlanks(text) : text;
 }
 
 // Lower-case UTF-8 is in the order of lower-case code points.

@@ -116,8 +116,7 @@ bool LikePattern<Char>::endsWith(const Segment& segment, Text subject) const {
 
 template <class Char>
 bool LikePattern<Char>::matches(Text subject) const {
-  if (flags_ & kLikeIgnoreTrailingBlanks)
-    subject = subject.substr(0, subject.find_last_not_of(' ') + 1);
+  if (flags_ & kLikeIgnoreTrailingBlanks) subject = platform::withoutTrailingBlanks(subject);
   // Most patterns begin or end with %, where there is nothing to compare.
   size_t at = segments_.front().characters.empty() ? 0 : matchAt(segments_.front(), subject, 0);
   if (segments_.size() == 1) return at == subject.size();

@@ -72,7 +72,7 @@ int compareTexts(const Value& a, const Value& b) {
   auto textOf = [](const Value& v) {
     std::basic_string_view<Char> text(reinterpret_cast<const Char*>(v.bytes),
                                       v.length / sizeof(Char));
-    return flags & kCompareIgnoresBlanks ? text.substr(0, text.find_last_not_of(' ') + 1) : text;
+    return flags & kCompareIgnoresBlanks ? platform::withoutTrailingBlanks(text) : text;
   };
   if constexpr (replaced && sizeof(Char) == 1) {
     return compareAsProviderDoes(textOf(a), textOf(b), narrowFunctions,

@@ -269,8 +269,7 @@ class Parser {
       if (!isFractionWidth(value_.fractionDigits)) return kBadFractionDigits;
       std::string_view field = rest_.substr(0, step.width);
       rest_.remove_prefix(field.size());
-      field =
-          step.flag ? field.substr(0, field.find_last_not_of(' ') + 1) : platform::trim(field, " ");
+      field = step.flag ? platform::withoutTrailingBlanks(field) : platform::trim(field, " ");
       if (field.find_first_not_of("0123456789") != field.npos) return kTextMismatch;
       // With a width the digits are those behind a point: for three digits, "5" is 500.
       std::string digits(field);

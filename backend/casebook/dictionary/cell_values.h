@@ -7,6 +7,7 @@
 
 #include "casebook/cells.h"
 #include "platform/digits.h"
+#include "platform/text.h"
 
 namespace casebook {
 
@@ -27,10 +28,7 @@ OBS textCell(std::string_view text);
 // Fills `size` bytes with the text up to a NUL, cut at a whole character and padded with blanks.
 void storeText(OBS* target, std::size_t size, std::string_view text);
 
-inline std::string_view withoutTrailingBlanks(std::string_view text) {
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
+using platform::withoutTrailingBlanks;
 inline std::string_view upToNul(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 using platform::isDigit;

@@ -108,8 +108,7 @@ constexpr auto right = [](auto form) {
 constexpr auto length = [](auto form) {
   const auto text = form.text(0);
   if (!text) return Value::ofInteger(0);
-  return Value::ofInteger(
-      lengthOf(form.kWide ? *text : text->substr(0, text->find_last_not_of(' ') + 1)));
+  return Value::ofInteger(lengthOf(form.kWide ? *text : platform::withoutTrailingBlanks(*text)));
 };
 
 // The position, from 1, of `wanted` behind the first `skipped` characters; 0 if it isn't there.
@@ -246,7 +245,7 @@ Value trimLeft(Narrow, std::string_view text) {
   return Value::ofText(text.substr(std::min(text.find_first_not_of(' '), text.size())));
 }
 Value trimRight(Narrow form, std::string_view text) {
-  return form.join({text.substr(0, text.find_last_not_of(' ') + 1)});
+  return form.join({platform::withoutTrailingBlanks(text)});
 }
 
 Value characterCount(Narrow, std::string_view text) { return Value::ofInteger(lengthOf(text)); }

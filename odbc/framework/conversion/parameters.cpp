@@ -224,7 +224,7 @@ class ParameterConversion {
   // is a warning even where others are refused.
   bool losesOnlyBlanks(const SourceValue& text) const {
     if (!context_.odbc2 || kvIsUtf16(text.encoding)) return false;
-    const std::string_view kept = text.bytes.substr(0, text.bytes.find_last_not_of(' ') + 1);
+    const std::string_view kept = platform::withoutTrailingBlanks(text.bytes);
     std::string trial(target_.size(), '\0');
     const auto done =
         baseTranscodeBytes(text.encoding, kept, encoding_, trial, context_.converters);
