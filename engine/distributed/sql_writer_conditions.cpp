@@ -163,7 +163,7 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
 
 bool SqlWriter::needsExact(XoType type, uint32_t op) const {
   const Dialect& dialect = target_.dialect();
-  return isText(type) && !dialect.afterExact.empty() && (isOrder(op) || dialect.foldsTexts);
+  return isText(type) && !dialect.afterExact.empty() && (op & kOpOrder || dialect.foldsTexts);
 }
 
 // An index helps MariaDB only to find what the column's collation takes for equal. So a text is
@@ -421,8 +421,8 @@ void SqlWriter::formatCompared(const Value& value, const SqlCond& cond) {
       return put(Decimal::parse(value.text()).toValue(value.type, memory_).text());
   }
   const XoType column = cond.left->resultType.code;
-  const bool isOrder = cond.op & (kOpLess | kOpGreater | kOpBetween);
-  const bool isSoughtInList = dialect.seeksAsStored && column == SQL_INTEGER && !isOrder;
+  const bool isSoughtInList =
+      dialect.seeksAsStored && column == SQL_INTEGER && !(cond.op & kOpOrder);
   if (!(dialect.makesDoubles ? isInteger(column) : isSoughtInList) || !isFloating(value.type) ||
       value.isNull()) {
     return formatLiteral(value);

@@ -298,7 +298,7 @@ bool Target::tellsTextsApart(const SqlCond& cond) {
   if (!isText(cond.compareType) || cond.op & (kOpIsNull | kOpLike)) return true;
   const DamConn& connection = statement().connection;
   if (comparisonFlags(connection, cond) & kCompareIgnoresCase)
-    return !isOrder(cond.op) && ignoresCase(*cond.left) &&
+    return !(cond.op & kOpOrder) && ignoresCase(*cond.left) &&
            (rangeOf(cond) || ignoresCase(*cond.right));
   // Only what equals a value can be sought by another one, as SqlWriter::forComparison makes it.
   const auto dropsBlanks = [&](const SqlValExp* side) {

@@ -133,12 +133,6 @@ class Target {
   std::map<std::pair<const SqlStmtNode*, bool>, bool> merges_;
 };
 
-// Whether an operator asks for more than whether its sides are equal.
-constexpr bool isOrder(uint32_t op) {
-  const uint32_t relation = op & kOpNot ? ~op : op;
-  return op & kOpBetween || !(relation & kOpLess) != !(relation & kOpGreater);
-}
-
 // The list or subquery that a condition's IN, ANY or ALL ranges over; else null.
 inline SqlStmtNode* rangeOf(const SqlCond& cond) {
   return cond.op & (kOpIn | kOpQuantifier) ? cond.right->query() : nullptr;

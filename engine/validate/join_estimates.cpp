@@ -151,7 +151,7 @@ JoinEstimates::Effect JoinEstimates::effectOf(const SqlCond& cond, int table) co
   const bool isSided = isAlone(left, right) || isAlone(right, left);
   if (cond.op == kOpEqual)
     return {1 / std::max(distinctValues(cond.left), distinctValues(cond.right)), isSided};
-  const bool isRange = cond.op & (kOpLess | kOpGreater | kOpBetween) && !(cond.op & kOpNot);
+  const bool isRange = cond.op & kOpOrder && !(cond.op & kOpNot);
   if (!isRange) return {kUsualShare, false};
   // A range has mostly two ends that are close together, and may be written as two comparisons.
   constexpr double kShareOfEnd = .1;
