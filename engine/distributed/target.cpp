@@ -309,15 +309,13 @@ bool Target::tellsTextsApart(const SqlCond& cond) {
          std::ranges::none_of(std::array{cond.left, cond.right, cond.third}, dropsBlanks);
 }
 
-bool Target::canCompare(SqlValExp& exp) {
-  const XoType type = exp.resultType.code;
-  return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
-}
-
 bool Target::canGroupBy(SqlValExp& exp) {
-  return canCompare(exp) || (isBoolean(exp) && dialect().comparesBooleans) ||
-         (isForeign(exp) && !isTranslated(exp.column()) && isText(exp.resultType.code) &&
-          !dialect().textType.empty() && !dialect().storesAnything);
+  const XoType type = exp.resultType.code;
+  if (isBoolean(exp)) return dialect().comparesBooleans;
+  if (isForeign(exp))
+    return isText(type) && !isTranslated(exp.column()) && !dialect().textType.empty() &&
+           !dialect().storesAnything;
+  return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
 }
 
 bool Target::isForeign(const SqlValExp& exp) const {

@@ -80,10 +80,7 @@ class Target {
   // Whether the condition would be an error for a row in which a column is 0.
   bool mayDivideByZero(const SqlCond& cond) const;
   bool canWrite(SqlLogicExp* exp);
-  // Whether the database can tell its values apart and put them in order.
-  bool canCompare(SqlValExp& exp);
-  // The same, or only tell them apart: a boolean's, or by its text one of a type that the engine
-  // lacks.
+  // Whether the database can tell its values apart: by their texts, if the engine lacks their type.
   bool canGroupBy(SqlValExp& exp);
   // The GROUP BY, HAVING and DISTINCT of a query.
   bool canGroup(SqlStmtNode& query);
