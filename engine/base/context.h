@@ -7,12 +7,12 @@
 
 #include <cstdint>
 #include <string>
-#include <utility>
 
 #include "engine/base/errors.h"
 #include "engine/base/memory_tree.h"
 #include "engine/base/settings.h"
 #include "platform/kept_file.h"
+#include "platform/scoped_value.h"
 
 namespace engine {
 
@@ -72,19 +72,12 @@ DamTls& threadContext();
 class ContextScope {
  public:
   explicit ContextScope(DamTls& context, ErrorList* errors = nullptr)
-      : context_(context),
-        outerContext_(std::exchange(currentContext, &context)),
-        outerErrors_(std::exchange(context.errors, errors ? errors : context.errors)) {}
-  ContextScope(const ContextScope&) = delete;
-  ~ContextScope() {
-    context_.errors = outerErrors_;
-    currentContext = outerContext_;
-  }
+      : current_(currentContext, &context),
+        errors_(context.errors, errors ? errors : context.errors) {}
 
  private:
-  DamTls& context_;
-  DamTls* outerContext_;
-  ErrorList* outerErrors_;
+  platform::ScopedValue<DamTls*> current_;
+  platform::ScopedValue<ErrorList*> errors_;
 };
 
 }  // namespace engine

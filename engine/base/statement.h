@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/base/connection.h"
+#include "platform/scoped_value.h"
 
 namespace engine {
 
@@ -99,18 +100,13 @@ struct DamStmt {
 // While the provider describes tables for `statement`. It knows only the connection then, and has
 // to stop for the statement's sake. Of nested ones, as for a view's query, the user's counts, which
 // alone can be cancelled.
-class DescribingTables {
- public:
+struct DescribingTables : platform::ScopedValue<DamStmt*> {
   explicit DescribingTables(DamStmt& statement)
-      : describedFor_(statement.connection.describedFor), outer_(describedFor_) {
-    if (!outer_) describedFor_ = &statement;
-  }
-  DescribingTables(const DescribingTables&) = delete;
-  ~DescribingTables() { describedFor_ = outer_; }
+      : DescribingTables(statement.connection.describedFor, statement) {}
 
  private:
-  DamStmt*& describedFor_;
-  DamStmt* const outer_;
+  DescribingTables(DamStmt*& describedFor, DamStmt& statement)
+      : ScopedValue(describedFor, describedFor ? describedFor : &statement) {}
 };
 
 // The clock of `DamStmt::deadline`.

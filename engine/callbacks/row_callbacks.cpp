@@ -6,6 +6,7 @@
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 #include "platform/bytes.h"
+#include "platform/scoped_value.h"
 
 using namespace engine;
 
@@ -431,13 +432,8 @@ int dam_isTargetRowForConditionList(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCONDLIS
   // The list is a copy that lasts for one call, so the evaluator must keep no notes on it.
   return traceVerdict(
       __func__, guarded(DAM_ERROR, [&]() -> int {
-        const SqlRow* attached = hrow->outer;
-        if (!attached) hrow->outer = runOf(*hstmt).outerRow();
-        struct Restore {
-          SqlRow& row;
-          const SqlRow* outer;
-          ~Restore() { row.outer = outer; }
-        } restore{*hrow, attached};
+        const platform::ScopedValue outer(hrow->outer,
+                                          hrow->outer ? hrow->outer : runOf(*hstmt).outerRow());
         // An OR list holds if some condition is true, an AND list if none is false or unknown.
         const bool any = hCondList->type == ListType::kOr;
         return any == std::ranges::any_of(hCondList->conditions, [&](const SqlCond* condition) {

@@ -11,23 +11,11 @@
 #include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
 #include "engine/validate/validate.h"
+#include "platform/scoped_value.h"
 #include "platform/text.h"
 
 namespace engine {
 namespace {
-
-// Until the end of the scope, names are looked up by another of the coordinator's functions.
-class SchemaScope {
- public:
-  SchemaScope(DistributedConnection& connection, DistributedConnection::SchemaFunction function)
-      : connection_(connection), outer_(std::exchange(connection.schemaFunction, function)) {}
-  SchemaScope(const SchemaScope&) = delete;
-  ~SchemaScope() { connection_.schemaFunction = outer_; }
-
- private:
-  DistributedConnection& connection_;
-  DistributedConnection::SchemaFunction outer_;
-};
 
 std::u16string translatedText(SqlStmtNode& query) {
   std::u16string text =
@@ -178,7 +166,8 @@ bool planTranslation(DamStmt& statement) {
   TRACE(TM_INFORMATION,
         translates ? "Translated query:[%ls]" : "DQP> Default Translated query: %ls", text);
 
-  const SchemaScope scope(connection, &DamDqpIpInterface::schema_translated);
+  const platform::ScopedValue lookup(connection.schemaFunction,
+                                     &DamDqpIpInterface::schema_translated);
   statement.query = parsed(statement, text);
   statement.query->comments = global.comments;
   statement.wholeText = wholeText(statement, global);
@@ -201,7 +190,7 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
   statement_.text = std::move(text);
   statement_.translatesView = true;
 
-  const SchemaScope scope(distributed, &DamDqpIpInterface::schema_view);
+  const platform::ScopedValue lookup(distributed.schemaFunction, &DamDqpIpInterface::schema_view);
   ErrorList& errors = currentErrors();
   const size_t known = errors.size();
   const bool valid = succeeds([&] {

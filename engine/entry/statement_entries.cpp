@@ -5,6 +5,7 @@
 #include "engine/entry/catalog_texts.h"
 #include "engine/entry/handles.h"
 #include "engine/provider/distribution.h"
+#include "platform/scoped_value.h"
 
 using namespace engine;
 
@@ -118,11 +119,7 @@ LFDS_STATUS LFDS_execute_immed_stmt(LfdsStmt* stmt, const LFDS_WCHAR* sql, int64
     TRACE(TM_CALL, "sqldrv_execute_immed_stmt() called.");
     const auto execute = [&] {
       statement.prepare(textOf(sql));
-      const struct AtOnce {
-        explicit AtOnce(bool& flag) : flag(flag) { flag = true; }
-        ~AtOnce() { flag = false; }
-        bool& flag;
-      } atOnce(statement.runsAtOnce);
+      const platform::ScopedValue atOnce(statement.runsAtOnce, true);
       setOut(rowCount, run(statement));
     };
     // Nobody has seen what the old plan described.

@@ -12,6 +12,7 @@
 #include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
+#include "platform/scoped_value.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -197,11 +198,7 @@ void Evaluator::precompute(const SqlValExp& expression) {
           expression.call->name);
   }
   const Arena::Scope scope(scratch_);
-  struct Restore {
-    bool& flag;
-    ~Restore() { flag = false; }
-  } const restore{precomputing_};
-  precomputing_ = true;
+  const platform::ScopedValue precomputing(precomputing_, true);
   evaluate(expression, nullptr);
 }
 

@@ -12,6 +12,7 @@
 #include "odbc/base/errors.h"
 #include "odbc/framework/return_code.h"
 #include "odbc/framework/string_arguments.h"
+#include "platform/scoped_value.h"
 
 namespace odbc {
 
@@ -134,19 +135,6 @@ inline BaseErrorList& currentDiagnostics() {
   return static_cast<BaseErrorList&>(*kvThreadErrorList());
 }
 
-// Gives a variable another value until the end of the scope.
-template <typename T>
-class ScopedValue {
- public:
-  ScopedValue(T& variable, T value) : variable_(variable), saved_(std::move(variable)) {
-    variable = std::move(value);
-  }
-  ScopedValue(const ScopedValue&) = delete;
-  ~ScopedValue() { variable_ = std::move(saved_); }
-
- private:
-  T& variable_;
-  T saved_;
-};
+using platform::ScopedValue;
 
 }  // namespace odbc

@@ -2,6 +2,7 @@
 // terms of SQLGetInfo; kInformationItems says which question, and in what form its answer comes.
 #include <algorithm>
 
+#include "platform/scoped_value.h"
 #include "svclayer/config/attribute_definitions.h"
 #include "svclayer/protocol/information_items.h"
 #include "svclayer/service/bridge/database_logon.h"
@@ -155,10 +156,7 @@ std::optional<std::u16string> infoText(const BREMDBLOGON& database, int16_t info
 }
 
 Value BREMDB_GetLogonInfo(BREMLOGON& logon, int32_t id) {
-  struct Asking {
-    std::optional<int32_t>& item;
-    ~Asking() { item.reset(); }
-  } const asking{logon.database->askedItem = id};
+  const platform::ScopedValue asking(logon.database->askedItem, std::optional(id));
   if (Value special = specialItem(logon, id); !special.isNull()) return special;
   const InformationItem* item =
       std::ranges::lower_bound(kInformationItems, id, {}, &InformationItem::id);
