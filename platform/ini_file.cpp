@@ -9,8 +9,6 @@
 namespace platform {
 namespace {
 
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-
 struct Line {
   enum Kind { kOther, kHeader, kBrokenHeader, kEntry } kind = kOther;
   std::string_view whole;  // with its line end

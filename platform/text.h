@@ -85,6 +85,9 @@ constexpr std::basic_string_view<Char> viewOf(const Char* text) {
 // The text with each ASCII control character as "\x0A", so that it stays one line of a log.
 std::string escapeControls(std::string_view text);
 
+inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // before UTF-8
+
 // The text without leading and trailing `blanks`.
 std::string_view trim(std::string_view text, std::string_view blanks = " \t");
 std::u16string_view trim(std::u16string_view text, std::u16string_view blanks = u" \t");

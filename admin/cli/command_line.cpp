@@ -2,11 +2,10 @@
 #include "admin/cli/command_line.h"
 
 #include "admin/management/handle.h"
+#include "platform/text.h"
 
 namespace admin {
 namespace {
-
-constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 struct Quoting {
   // Whether the character opens or closes a quoted part.
@@ -24,7 +23,7 @@ struct Quoting {
 CommandLine::~CommandLine() { wipe(text_); }
 
 std::string_view CommandLine::rest() const {
-  const size_t start = text_.find_first_not_of(kWhiteSpace, cursor_);
+  const size_t start = text_.find_first_not_of(platform::kWhiteSpace, cursor_);
   return start == text_.npos || text_[start] == '#' ? "" : std::string_view(text_).substr(start);
 }
 
@@ -33,7 +32,7 @@ std::string_view CommandLine::takeWord() {
   size_t length = 0;
   for (Quoting quoting; length < left.size(); ++length)
     if (!quoting.isMark(left[length]) && !quoting.open &&
-        kWhiteSpace.find(left[length]) != left.npos)
+        platform::kWhiteSpace.find(left[length]) != left.npos)
       break;
   cursor_ = text_.size() - left.size() + length;
   return left.substr(0, length);

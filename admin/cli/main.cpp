@@ -8,6 +8,7 @@
 #include "admin/cli/displays.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/text.h"
 #include "svclayer/runtime/resource_stores.h"
 
 namespace admin {
@@ -161,14 +162,13 @@ void requireOutputWritten(ClaContext& context) {
 
 // Whether it has ended well.
 bool runLoop(ClaContext& context) {
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (context.isInteractive() && context.output.isRedirected())
     throw context.failure(Message::kNeedsConsole);
   for (;;) {
     std::string line = (context.script ? context.readLine(context.script) : context.ask("lfcla> "))
                            .value_or("exit");
-    if (++context.lineNumber == 1 && line.starts_with(kByteOrderMark))
-      line.erase(0, kByteOrderMark.size());
+    if (++context.lineNumber == 1 && line.starts_with(platform::kByteOrderMark))
+      line.erase(0, platform::kByteOrderMark.size());
     const Outcome outcome = runLine(context, std::move(line));
     requireOutputWritten(context);
     if (outcome == Outcome::kQuit) return true;

@@ -19,7 +19,6 @@ using enum TransportError;
 
 constexpr size_t kIpv4Size = 4, kIpv6Size = 16, kPortSize = 2;
 constexpr uint16_t kNoPort = 65535;
-constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 Failure resolverFailure(const char* call, int code, const char* function = __builtin_FUNCTION()) {
   return Failure({svclayer::kAddressInfoModule, static_cast<uint32_t>(code)}, {.call = call},
@@ -62,8 +61,8 @@ ServiceAddress TrEndPoint_ServiceUrl_Check(std::string_view text) {
   const size_t colon = text.rfind(':');
   require(colon != text.npos, kNoSeparator);
   const std::string_view host =
-      platform::trim(text.substr(0, colon), std::string(kWhiteSpace) + "[]");
-  const std::string_view port = platform::trim(text.substr(colon + 1), kWhiteSpace);
+      platform::trim(text.substr(0, colon), std::string(platform::kWhiteSpace) + "[]");
+  const std::string_view port = platform::trim(text.substr(colon + 1), platform::kWhiteSpace);
   require(!host.empty(), kEmptyHost);
   require(!port.empty(), kEmptyPort);
 

@@ -290,7 +290,8 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
       (isInteger(type) ? result.integer != 0 : read.isWhole() || valueOf(read.number) != 0))
     return outcome;
   const char zeros[] = {'+', '-', '.', '0', 'e', 'E', settings().decimalPoint, 0};
-  const bool isZero = platform::trim(text, kWhiteSpace).find_first_not_of(zeros) == text.npos;
+  const bool isZero =
+      platform::trim(text, platform::kWhiteSpace).find_first_not_of(zeros) == text.npos;
   return isZero ? Conversion::Done : Conversion::BadText;
 }
 
@@ -310,7 +311,7 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
 Conversion convertOperand(const Value& value, XoType type, Arena& arena, Value& result) {
   const Conversion outcome = convertForStoring(value, type, arena, result);
   if (outcome == Conversion::NotANumber &&
-      platform::trim(displayText(value), kWhiteSpace).empty()) {
+      platform::trim(displayText(value), platform::kWhiteSpace).empty()) {
     result = Value::null(type);
     return Conversion::Done;
   }

@@ -9,7 +9,7 @@ namespace engine {
 NumberText readNumber(std::string_view text) {
   // White space and the plus all lie at or below '+', and the digits, '-' and '.' above it.
   if (!text.empty() && (text.front() <= '+' || text.back() <= '+')) {
-    text = platform::trim(text, kWhiteSpace);
+    text = platform::trim(text, platform::kWhiteSpace);
     if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
   }
   size_t end = 0;

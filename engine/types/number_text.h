@@ -11,9 +11,6 @@
 
 namespace engine {
 
-// What may stand around a number, such as the end of a file's line.
-inline constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
-
 // Of " +12.5e3 kg\r" the number is "12.5e3", and " kg" follows.
 struct NumberText {
   // Digits with at most one point, which may be the locale's, and with an exponent. A minus may

@@ -23,7 +23,6 @@ namespace {
 constexpr size_t kLongestNumber = 999;
 constexpr size_t kMaxPrecision = 127;
 using platform::PackedDecimal;
-constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 constexpr std::string_view kDigits = "0123456789";
 
 std::string_view blanksOf(uint32_t options) {
@@ -145,9 +144,9 @@ uint32_t CONV_StringToDouble(double* value, const char* text, uint32_t options,
   const auto append = [&end](std::string_view part) {
     end = std::copy(part.begin(), part.end(), end);
   };
-  scanner.skip(kWhiteSpace);
+  scanner.skip(platform::kWhiteSpace);
   if (scanner.acceptMinus()) append("-");
-  scanner.skip(kWhiteSpace);
+  scanner.skip(platform::kWhiteSpace);
   append(scanner.digits());
   if (scanner.accept(decimalCharacter)) {
     append(".");
@@ -181,9 +180,9 @@ uint32_t CONV_StringToInt32(int32_t* value, const char* text, uint32_t options,
     *value = static_cast<int32_t>(number);
     return result == kConverted && *value == number ? kConverted : kFractionCut;
   }
-  scanner.skip(kWhiteSpace);
+  scanner.skip(platform::kWhiteSpace);
   const bool isNegative = scanner.acceptMinus();
-  scanner.skip(kWhiteSpace);
+  scanner.skip(platform::kWhiteSpace);
   const std::string_view whole = scanner.digits();
   const bool hasPoint = scanner.accept(decimalCharacter);
   if (whole.empty() && !hasPoint) return kNotANumber;

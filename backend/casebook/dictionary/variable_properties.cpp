@@ -123,8 +123,8 @@ bool DORV_VariableImpl::IsMissing(const OBS* value) const {
 }
 
 void DORV_VariableImpl::storeName(std::string_view name) {
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  if (name.starts_with(kByteOrderMark) && qUTF8mode()) name.remove_prefix(kByteOrderMark.size());
+  if (name.starts_with(platform::kByteOrderMark) && qUTF8mode())
+    name.remove_prefix(platform::kByteOrderMark.size());
   name = withoutTrailingBlanks(name);
   const UpperCaseName upperCase(name);  // First, since `name` may lie in either string.
   my_.name = name;

@@ -30,7 +30,6 @@ constexpr char kSeparatorKey[] = "jvm_path_separator";
 constexpr std::string_view kFolderKeys[] = {"-Dtabulon.home", "-Dapplication.home"};
 constexpr const char* kJarFolders[] = {"", "common/ext/lib/dorv.common/", "reports1/lib/",
                                        "reports1/support/", "reports1/output/"};
-constexpr std::string_view kWhiteSpace = " \t\r\n\v\f";
 constexpr size_t kExpandedPathSize = 261;
 
 struct Entry {
@@ -50,7 +49,7 @@ std::vector<Section> readSections(const std::string& path) {
   std::vector<Section> sections;
   if (!name.Open(file)) return sections;
   for (std::string whole; std::getline(file, whole);) {
-    const std::string line(platform::trim(whole, kWhiteSpace));
+    const std::string line(platform::trim(whole, platform::kWhiteSpace));
     if (line.starts_with('[')) {
       sections.push_back({line.substr(1, line.find(']') - 1), {}});
     } else if (!line.empty() && !line.starts_with(';') && !sections.empty()) {
@@ -95,7 +94,7 @@ std::string libraryPathOf(const std::vector<Entry>& entries, const std::string& 
                           const std::string& separator) {
   std::string path;
   for (const Entry& entry : entries) {
-    const std::string_view folder = platform::trim(entry.value, kWhiteSpace);
+    const std::string_view folder = platform::trim(entry.value, platform::kWhiteSpace);
     if (platform::startsWithIgnoreCase(entry.key, kLibraryPathKey) && !folder.empty())
       path += fromHome(home, folder) + separator;
   }

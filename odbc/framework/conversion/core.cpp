@@ -16,13 +16,12 @@
 #include "odbc/framework/conversion/transcoding.h"
 #include "platform/computed_numbers.h"
 #include "platform/digits.h"
+#include "platform/text.h"
 
 namespace odbc {
 namespace {
 
 using enum BaseValueKind;
-
-constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 bool isIntegerKind(BaseValueKind kind) { return kind >= kBit && kind <= kUInt64; }
 
@@ -244,7 +243,7 @@ std::optional<Written> writeCutText(std::string_view text, size_t essential,
 
 bool AsciiText::read(const SourceValue& source, const ConversionRules& rules) {
   if (source.encoding == kCodePageUtf8) {
-    view_ = platform::trim(source.bytes, kWhiteSpace);
+    view_ = platform::trim(source.bytes, platform::kWhiteSpace);
     return true;
   }
   const auto done =
@@ -259,7 +258,7 @@ bool AsciiText::read(const SourceValue& source, const ConversionRules& rules) {
     view_ = longText_;
   }
   // Double-byte code pages have an ideographic blank.
-  view_ = kvIsUtf16(source.encoding) ? platform::trim(view_, kWhiteSpace)
+  view_ = kvIsUtf16(source.encoding) ? platform::trim(view_, platform::kWhiteSpace)
                                      : kvTrimLeft(kvTrimRight(view_));
   if (view_.size() > kCapacity) view_ = "*";  // too long for a value: every parser refuses this
   return true;
