@@ -357,9 +357,11 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   for (const ViewColumn& column : view.columns) {
     if (platform::utf8Length(column.definition) > kMaxViewDefinitionBytes) {
       TRACE(TM_ERROR, "dam_set_view_info() ip_set_view_columns() returned error.");
-      failWithText(Message::General,
-                   formatted("LF_USERDATA information of column exceeds maximum limit of %d",
-                             kMaxViewDefinitionBytes));
+      failWithText(
+          Message::General,
+          advised(formatted("LF_USERDATA information of column exceeds maximum limit of %d",
+                            kMaxViewDefinitionBytes),
+                  "LONG VIEW COLUMN"));
     }
     changes.appendTo(columns).add(makeRecord(
         qualifier, owner, name, column.name, column.dataType, csv_type_name(column.dataType),

@@ -118,7 +118,7 @@ constexpr Dialect kDialects[] = {
      .zonedType = "timestamp",
      .zoneHint =
          "Its administrator loads the zones with mysql_tzinfo_to_sql. Or add "
-         "InitStmt=SET time_zone='+01:00' to its Connect, which is right for half the year.",
+         "InitStmt=SET time_zone='%s' to its Connect, which is right until the clocks change.",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "

@@ -457,6 +457,9 @@ void verifyStatementSupport(DamStmt& statement) {
           Message::NotSupported,
           "The tables of this data source can only be read. Make new ones in a data source "
           "of the built-in store.");
+    if (row->bit & kDefinitions && connection.distribution)
+      failWithText(Message::NotSupported,
+                   "The tables of listed databases are made, changed and dropped there.");
     refuse(Message::NotSupported, query.type == DAM_ALTER_TABLE ? "ALTER TABLE" : "");
   }
 

@@ -131,7 +131,8 @@ void Sum::addAny(XoType type, const Value& number) {
 }
 
 Value Sum::total(XoType type, Arena& arena, int scale) const {
-  return isFloating(type) ? Value::ofDouble(real(), type) : exactResult(exact_, type, arena, scale);
+  if (!isFloating(type)) return exactResult(exact_, type, arena, scale);
+  return Value::ofDouble(withoutNoise(Arithmetic::Add, real(), 0, real()), type);
 }
 
 Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {

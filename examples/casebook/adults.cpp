@@ -35,8 +35,11 @@ void writeSurvey(const char* file) {
   survey.Close();
 }
 
+// Also a file from before UTF-8.
 Source open(const char* file) {
-  return {SystemFileDataSource::GetSystemFile(std::string(file), "", false, nullptr), DeleteLine};
+  ExtNameStr name;
+  name.SetU8(file);
+  return {SystemFileDataSource::GetAnySystemFile(name, ExtNameStr(), false, nullptr), DeleteLine};
 }
 
 void saveAdults(const DORV_DataSource& survey, const char* file) {

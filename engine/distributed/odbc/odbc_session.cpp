@@ -205,7 +205,7 @@ void OdbcSession::enterTimeZone() {
   zoneFailure = formatted(
       "Database %ls: its times would be hours off, as it has no time zone %s "
       "like this machine's. %s",
-      database, zone, dialect->zoneHint);
+      database, zone, formatted(dialect->zoneHint, presentOffset_));
 }
 
 void OdbcSession::enterSchema() {
