@@ -155,9 +155,22 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
   }
 }
 
+// Neither NULL nor a marker whose value isn't known has a type to give, nor has ABS(NULL) or a
+// choice between such.
+bool hasType(const SqlValExp& exp) {
+  const auto operands = typingOperands(exp, exp.call ? exp.call->function : nullptr);
+  if (!operands.empty())
+    return std::ranges::any_of(operands, [](auto* operand) { return hasType(*operand); });
+  return !exp.holds(SqlValType::kNull) &&
+         (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
+}
+
 SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
+  // The values of another database's row may all be NULL.
+  if (exp.type != SqlExpType::kAdd && !hasType(*exp.left) && !hasType(*exp.right))
+    return defaultType(tree, SQL_DOUBLE, true);
   const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
   if (code == XO_TYPE_NONE) {
     const bool moves = isDateTime(left.code) && isDecimal(right.code);
@@ -191,16 +204,6 @@ SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
     return withDigits(type, {std::max(a.whole, b.whole) + 1, std::max(a.scale, b.scale)});
   const int places = std::clamp(a.scale + b.whole, kLeastPlacesOfQuotient, kDoublePrecision);
   return withDigits(type, {kMaxDigits, std::max(a.scale, places)});
-}
-
-// Neither NULL nor a marker whose value isn't known has a type to give, nor has ABS(NULL) or a
-// choice between such.
-bool hasType(const SqlValExp& exp) {
-  const auto operands = typingOperands(exp, exp.call ? exp.call->function : nullptr);
-  if (!operands.empty())
-    return std::ranges::any_of(operands, [](auto* operand) { return hasType(*operand); });
-  return !exp.holds(SqlValType::kNull) &&
-         (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
 }
 
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {

@@ -37,9 +37,7 @@ void writeSurvey(const char* file) {
 
 // Also a file from before UTF-8.
 Source open(const char* file) {
-  ExtNameStr name;
-  name.SetU8(file);
-  return {SystemFileDataSource::GetAnySystemFile(name, ExtNameStr(), false, nullptr), DeleteLine};
+  return {SystemFileDataSource::GetAnySystemFile(file, "", nullptr), DeleteLine};
 }
 
 void saveAdults(const DORV_DataSource& survey, const char* file) {
