@@ -282,10 +282,10 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   prepare(*operation.left, left);
   prepare(*operation.right, right);
   if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
-  const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
-                                       rounds(operation, type) ? operation.operandScale : kNotSet);
+  Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
+                                 rounds(operation, type) ? operation.operandScale : kNotSet);
   if (type == SQL_DOUBLE && operation.isOfDecimals)
-    return Value::ofDouble(
+    result = Value::ofDouble(
         withoutNoise(operationOf(operation), left.floating(), right.floating(), result.floating()));
   if (isFloating(type) && result.floating() == 0 &&
       statement_.connection.hasOption(kConvertNegativeZero))
