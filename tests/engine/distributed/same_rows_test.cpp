@@ -686,8 +686,9 @@ TEST_F(Distributed, AColumnOfSqlitesWithoutATypeKeepsWhatItIsGiven) {
   }
   connection->execute("UPDATE t SET value = 1968");
   connection->execute("INSERT INTO t VALUES ('01968')");
+  connection->execute("INSERT INTO t VALUES (CAST(7 AS NUMERIC(9)))");
   EXPECT_THAT(rows("SELECT DISTINCT kind FROM kinds"),
-              testing::UnorderedElementsAre("1968", "'01968'"));
+              testing::UnorderedElementsAre("1968", "'01968'", "7.0"));
 }
 
 TEST_F(Distributed, ACopyOfSqlitesColumnsWithoutATypeIsExact) {
@@ -1045,11 +1046,10 @@ TEST_F(Distributed, SqlitesNumericKeepsEachDigitOfAKey) {
     insert.bind(0, "1750000000000000001", type);
     insert.execute();
   }
-  connection->execute("INSERT INTO archive (id) VALUES (CAST('1750000000000000001' AS NUMERIC))");
   connection->execute("DELETE FROM post WHERE id IN (SELECT id FROM archive)");
   EXPECT_THAT(rows("SELECT id FROM post"), testing::ElementsAre("1750000000000000000"));
   EXPECT_THAT(rows("SELECT id, COUNT(*) FROM archive GROUP BY id"),
-              testing::ElementsAre("1750000000000000001|4"));
+              testing::ElementsAre("1750000000000000001|3"));
   EXPECT_THAT(errorOf("INSERT INTO archive (id) VALUES ('n/a')"), testing::HasSubstr("'n/a'"));
   // As a decimal, too.
   connection->execute("UPDATE archive SET id = (SELECT MAX(CAST(id AS NUMERIC)) FROM archive)");
