@@ -139,10 +139,10 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   // But the REAL 0.1 of a subquery is another number as a DOUBLE, a column that ignores case does
   // so for all letters only in wide texts, and beside a number or a date a text is ordered as the
   // one that it says: '10' is more than 9.
+  const bool isColumn = plainColumn(&left) || left.evalClass == EvalClass::kOuterColumn;
   const auto columnDecides = [&](const SqlValExp& other) {
     const SqlStmtNode* const query = other.query();
-    return plainColumn(&left) && typeOf(left) != XO_TYPE_ANY &&
-           other.evalClass == EvalClass::kConstant &&
+    return isColumn && typeOf(left) != XO_TYPE_ANY && other.evalClass == EvalClass::kConstant &&
            !(isText(type) && query && query->isQuery() && ignoresCase(*query, 0)) &&
            !(isFloating(type) && typeOf(other) == SQL_REAL) &&
            !(op & kOpOrder && isText(type) &&
