@@ -152,7 +152,10 @@ TEST(Access, AnotherAccountGetsNothingButTheMechanisms) {
   EXPECT_THAT(REFUSAL_OF(stranger.call(Verb::Authenticate, Body().raw("Anonymous").numbers(0))),
               HasSubstr("does not allow"));
   EXPECT_THAT(REFUSAL_OF(stranger.solveRiddle("ali", "wrong")), StartsWith("[28000]"));
+  const auto failed = std::chrono::steady_clock::now();
   EXPECT_THAT(REFUSAL_OF(stranger.solveRiddle("bob", "open sesame")), HasSubstr("not admit"));
+  // The next attempt had to wait for a second.
+  EXPECT_GT(std::chrono::steady_clock::now() - failed, std::chrono::milliseconds(500));
   EXPECT_TRUE(isShut());
   stranger.solveRiddle("ali", "open sesame");
   EXPECT_THAT(stranger.offered(290), ElementsAre("secret"));
