@@ -2,6 +2,7 @@
 #include "engine/types/arithmetic.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/base/errors.h"
@@ -110,14 +111,20 @@ Value negate(const Value& number, Arena& arena) {
 }
 
 double withoutNoise(Arithmetic op, double a, double b, double result) {
-  if (op == Arithmetic::Divide) return result;
-  constexpr int kDigits = 15, kLastExactPower = 22;
-  constexpr double kNoise = 0x1p-51;
-  const double largest =
-      op == Arithmetic::Multiply ? std::abs(result) : std::max(std::abs(a), std::abs(b));
-  const double places = kDigits - 1 - std::floor(std::log10(largest));
-  if (!(places >= 0 && places <= kLastExactPower)) return result;
-  const double unit = std::pow(10, places), decimal = std::nearbyint(result * unit) / unit;
+  static constexpr auto kPowers = [] {
+    std::array<double, 23> powers{1};  // all that are exact
+    for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
+    return powers;
+  }();
+  constexpr double kDigitsPerBit = 0.30103, kNoise = 0x1p-51;
+  const bool isSum = op == Arithmetic::Add || op == Arithmetic::Subtract;
+  const double largest = isSum ? std::max(std::abs(a), std::abs(b)) : std::abs(result);
+  if (!(largest > 0)) return result;
+  // 1 / 7.0 is to stay what it is, and few quotients seem to have 12 digits by chance.
+  const int digits = op == Arithmetic::Divide ? 12 : 15;
+  const double places = digits - 1 - std::floor(std::ilogb(largest) * kDigitsPerBit);
+  if (places < 0 || places >= kPowers.size()) return result;
+  const double unit = kPowers[places], decimal = std::nearbyint(result * unit) / unit;
   return std::abs(decimal - result) <= largest * kNoise ? decimal : result;
 }
 
@@ -136,7 +143,8 @@ Value Sum::total(XoType type, Arena& arena, int scale) const {
 }
 
 Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {
-  if (isFloating(type)) return Value::ofDouble(real() / count, type);
+  if (isFloating(type))
+    return Value::ofDouble(withoutNoise(Arithmetic::Divide, real(), count, real() / count), type);
   return exactResult(exact_ / Decimal(count), type, arena, scale);
 }
 

@@ -28,8 +28,8 @@ Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena&
 
 Value negate(const Value& number, Arena& arena);
 
-// The result of two DOUBLEs that stand for decimals, as these would have it: 3 * 0.1 is 0.3, and
-// 100 - 99.95 is 0.05.
+// The result of two DOUBLEs, which mostly stand for decimals, as these would have it: 3 * 0.1 is
+// 0.3, and 100 - 99.95 is 0.05.
 double withoutNoise(Arithmetic op, double a, double b, double result);
 
 // The running sum of SUM and AVG. It needs no memory beside itself, and all zero bytes are an empty

@@ -176,7 +176,7 @@ SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
     const bool moves = isDateTime(left.code) && isDecimal(right.code);
     failWithText(Message::IncompatibleTypes,
                  formatted(damdrv_getErrorString(Message::IncompatibleTypes) + "%s", left.code,
-                           right.code, moves ? " To add days, cast their number to INTEGER." : ""));
+                           right.code, moves ? " To add days, cast their number to DOUBLE." : ""));
   }
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);

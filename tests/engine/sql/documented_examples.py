@@ -25,7 +25,7 @@ def expect(statement, rows):
 
 
 blocks = re.findall(r"^```sql\n(.*?)^```", text, re.DOTALL | re.MULTILINE)
-for statement, answer in re.findall(r"\s*(.+?);[ ]*(?:--> (.*?))?\n", "".join(blocks), re.DOTALL):
+for statement, answer in re.findall(r"\s*(.+?);(?:\s*--> (.*?))?\n", "".join(blocks), re.DOTALL):
     if answer == "error":
         records.append(f"statement error\n{statement}")
     elif answer:
