@@ -116,9 +116,9 @@ constexpr Dialect kDialects[] = {
      .enterTimeZone = "SET time_zone = %ls",
      .askClock = "FROM_UNIXTIME(%d, '%%H%%i')",
      .zonedType = "timestamp",
-     .zoneHint =
-         "Its administrator loads the zones with mysql_tzinfo_to_sql. Or add "
-         "InitStmt=SET time_zone='%s' to its Connect, which is right until the clocks change.",
+     .zoneHint = "Its administrator loads the zones with mysql_tzinfo_to_sql. Or add "
+                 "InitStmt=SET time_zone='%s' to its Connect, which is right for times in this "
+                 "half of the year.",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE %ls",
      .askNumbered = "SELECT column_name FROM information_schema.columns WHERE table_schema = "

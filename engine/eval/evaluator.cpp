@@ -284,8 +284,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
   Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
                                  rounds(operation, type) ? operation.operandScale : kNotSet);
-  // With the DOUBLEs of a listed database, that may compute as well.
-  if (type == SQL_DOUBLE && (operation.isOfDecimals || !statement_.connection.distribution))
+  if (type == SQL_DOUBLE && operation.isOfDecimals)
     result = Value::ofDouble(
         withoutNoise(operationOf(operation), left.floating(), right.floating(), result.floating()));
   if (isFloating(type) && result.floating() == 0 &&

@@ -211,7 +211,7 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   // And its scale, to which a NUMERIC is rounded. Not set where more is computed from it, as of
   // rate / 12 in debt * (rate / 12): digits are dropped once.
   int32_t operandScale = 0;
-  // Computed only from whole numbers and from what is given, so that a DOUBLE has few digits.
+  // Computed from no DOUBLE that is stored, and so as decimals are.
   bool isOfDecimals = false;
   // On the select items of a UNION's first member: the type that holds every member's values.
   SqlTypeInfo* unionType = nullptr;

@@ -143,8 +143,7 @@ Value Sum::total(XoType type, Arena& arena, int scale) const {
 }
 
 Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {
-  if (isFloating(type))
-    return Value::ofDouble(withoutNoise(Arithmetic::Divide, real(), count, real() / count), type);
+  if (isFloating(type)) return Value::ofDouble(real() / count, type);
   return exactResult(exact_ / Decimal(count), type, arena, scale);
 }
 

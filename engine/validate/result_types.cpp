@@ -403,14 +403,24 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {
   return withDigits(type, {whole, static_cast<int>(sizeOfResult(call, sources))});
 }
 
+// They may be anything, as a program has computed them. A view's column knows what it is made of.
+bool holdsDoubles(const SqlColNode* column) {
+  if (!isFloating(column->type.code)) return false;
+  const SqlStmtNode* query = column->table ? column->table->query : nullptr;
+  if (!query) return true;
+  while (query && query->selectList[column->columnNumber]->isOfDecimals) query = query->nextUnion;
+  return query;
+}
+
 void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, exp)
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(tree, exp);
   exp.operandType = type.code;
-  exp.isOfDecimals = isInteger(type.code) || exp.isLiteral() || exp.holds(SqlValType::kParam) ||
-                     (exp.isArithmetic() && exp.left->isOfDecimals && exp.right->isOfDecimals);
+  exp.isOfDecimals = exp.isArithmetic()
+                         ? exp.left->isOfDecimals && exp.right->isOfDecimals
+                         : std::ranges::none_of(nodesOf<SqlColNode>(&exp), holdsDoubles);
   const bool isAdded = exp.setFunctions == kSetSum || exp.setFunctions == kSetAvg;
   exp.operandScale = isAdded ? kNotSet : type.scale;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
