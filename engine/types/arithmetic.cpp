@@ -122,8 +122,7 @@ double withoutNoise(Arithmetic op, double a, double b, double result) {
   if (!(largest > 0)) return result;
   // 1 / 7.0 is to stay what it is, and few quotients seem to have 12 digits by chance.
   const int digits = op == Arithmetic::Divide ? 12 : 15;
-  const int places =
-      digits - 1 - static_cast<int>(std::floor(std::ilogb(largest) * kDigitsPerBit));
+  const int places = digits - 1 - static_cast<int>(std::floor(std::ilogb(largest) * kDigitsPerBit));
   if (places < 0 || places >= std::ssize(kPowers)) return result;
   const double unit = kPowers[places], decimal = std::nearbyint(result * unit) / unit;
   return std::abs(decimal - result) <= largest * kNoise ? decimal : result;
