@@ -12,6 +12,8 @@ namespace {
 
 // Databases limit the depth of an expression.
 constexpr size_t kLongestArithmetic = 40;
+// Behind ANY and ALL each value gets one.
+constexpr size_t kMostComparisons = 200;
 // The values of a list may take this share of a text, each with some characters around it.
 constexpr size_t kSharesOfText = 4, kCharactersAroundValue = 12;
 
@@ -403,15 +405,17 @@ bool Target::isDecided(const SqlCond& cond) {
   return true;
 }
 
-bool Target::canSendValues(SqlStmtNode& list) {
+bool Target::canSendValues(const SqlCond& cond) {
+  SqlStmtNode& list = *rangeOf(cond);
   if (list.isCorrelated()) return false;
   // The engine can't test the rows of a change.
   if (query_.type == DAM_UPDATE || query_.type == DAM_DELETE) return true;
   Evaluator& evaluator = *statement().evaluator;
   const Arena::Scope scope(evaluator.scratch());
+  const std::span<const Value> values = evaluator.valuesOf(list, nullptr);
+  if (!(cond.op & kOpIn) && values.size() > kMostComparisons) return false;
   size_t characters = 0;
-  for (const Value& value : evaluator.valuesOf(list, nullptr))
-    characters += value.length + kCharactersAroundValue;
+  for (const Value& value : values) characters += value.length + kCharactersAroundValue;
   return characters <= maxTranslatedQueryLength(statement().connection) / kSharesOfText;
 }
 
@@ -423,10 +427,9 @@ bool Target::isPushdownCondition(const SqlCond& cond) {
   const auto goes = [&](SqlValExp* operand) {
     return !operand || isFixed(*operand) || isWritten(*operand, cond);
   };
-  SqlStmtNode* range = rangeOf(cond);
-  if (!range) return goes(cond.left) && goes(cond.right) && goes(cond.third);
+  if (!rangeOf(cond)) return goes(cond.left) && goes(cond.right) && goes(cond.third);
   if (mergesSubquery(cond)) return goes(cond.left);
-  return isWritten(*cond.left, cond) && canSendValues(*range);
+  return isWritten(*cond.left, cond) && canSendValues(cond);
 }
 
 bool Target::isInList(std::span<SqlLogicExp* const> alternatives) {

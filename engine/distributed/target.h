@@ -113,7 +113,7 @@ class Target {
   bool canWriteCase(SqlValExp& exp);
   bool canMerge(SqlStmtNode& subquery, bool readsValues);
   bool decideMerge(SqlStmtNode& subquery, bool readsValues);
-  bool canSendValues(SqlStmtNode& list);
+  bool canSendValues(const SqlCond& cond);
   bool comparesAs(XoType type, XoType comparison) const;
   bool ignoresCase(SqlValExp& exp);
   bool heedsCaseAlike(SqlValExp& a, SqlValExp& b);

@@ -86,6 +86,9 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE id IN (SELECT a_id FROM b) OR s LIKE '1%'",
     "SELECT id FROM a WHERE m > ALL (SELECT id FROM c) OR id < ANY (SELECT b_id FROM c)",
     "SELECT id FROM a WHERE m > ALL (SELECT m FROM b WHERE id > 9)",
+    "SELECT id FROM c WHERE EXISTS (SELECT * FROM c d WHERE d.p > ALL (SELECT e.id - 9 FROM b e, b "
+    "f, "
+    "b g, b h WHERE EXISTS (SELECT * FROM b WHERE id = 1)))",
     "SELECT id FROM a WHERE m > ANY (SELECT m FROM b WHERE id > 9)",
     "SELECT id FROM a WHERE m = (SELECT m FROM b)",
     "SELECT id FROM a WHERE id > (SELECT AVG(m) FROM b WHERE id < 3)",
