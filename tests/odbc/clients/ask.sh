@@ -30,6 +30,8 @@ help"
 expect 'Line 1: what is in quotes must end in the same line.' "DELETE FROM answers WHERE note = 'a
 '; DELETE FROM answers;"
 expect '*Syntax error*' "/* DELETE FROM answers;"
+# Windows begins a text so.
+expect 2 $'\xef\xbb\xbf'"$count"
 # isql reads 9,000 bytes at a time.
 expect 2 "$count WHERE respondent IN ($(seq -s, 3000))"
 
