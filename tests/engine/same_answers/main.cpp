@@ -1,7 +1,9 @@
 // Holds the engine against itself: statements.h says how.
 #include <algorithm>
 #include <iostream>
+#include <ranges>
 #include <regex>
+#include <sstream>
 
 #include "tests/engine/same_answers/sources.h"
 
@@ -9,42 +11,47 @@ namespace same_answers {
 namespace {
 
 constexpr char kUsage[] = R"(Usage: same_answers [--count N] [--seed N] SOURCE...
-Tries N random statements (10,000) on each source. Whatever is answered in two ways is printed, in as
-few words and on as few rows as show it. Its seed with --count 100 repeats it.
+Tries N random statements (10,000) on each source. Whatever fails or is answered in two ways is
+printed, in as few words and on as few rows as show it. Its seed with --count 100 repeats it.
 
   store        the built-in store
   1KB          the same with so little memory. With 24KB one of two joined tables mostly fits
   files        data files
   pg+maria...  tables in PostgreSQL (pg), MariaDB (maria), SQLite (lite), or in two or three of them
+  store=pg...  two sources, each of which is asked in one way
+  doubles      the store with the columns of data files, for doubles=files
 )";
 
 constexpr unsigned kStatementsPerSeed = 100, kSecondsPerStatement = 10;
 const std::regex kParameter(R"(\?([^?]*)\?)");  // ?3? is a marker and its value
 // Of 1 and 1.00 a DISTINCT keeps either. The driver shows both as 1.00.
-const std::regex kLastZeros(R"((\.\d*[1-9])0+\||\.0+\|)");
+const std::regex kLastZeros(R"((\.\d*[1-9])0+(?=\||$)|\.0+(?=\||$))");
 
 struct Answer {
   std::string error;  // its SQLSTATE
   std::vector<std::string> rows;
 
   bool operator==(const Answer&) const = default;
-  // One of two ways may look at a value that makes it fail, be no way to change another database,
-  // or take too long.
-  bool mayFailAlone() const {
-    return error.starts_with("22") || error == "HYC00" || error == "HYT00";
-  }
+  // A statement may look at a value that makes it fail, be no way to change another database, or
+  // take too long.
+  bool isRefused() const { return error.starts_with("22") || error == "HYC00" || error == "HYT00"; }
 };
 
 class Check {
  public:
-  explicit Check(Source& source) : source_(source) {}
+  // The last source is asked in the second way.
+  explicit Check(const std::string& names) {
+    std::istringstream list(names);
+    for (std::string name; std::getline(list, name, '=');) sources_.push_back(openSource(name));
+  }
 
   void run(unsigned seed) {
     Random random(seed);
     tables_ = randomTables(random);
-    source_.fill(tables_);
+    if (sources_.size() > 1) leaveOutMeantDifferences();
+    fill();
     for (unsigned i = 0; i < kStatementsPerSeed; ++i) {
-      Phrase statement = randomStatement(random, source_.mayChange());
+      Phrase statement = randomStatement(random, sources_.back()->mayChange());
       const bool isDifferent = hasDifference(statement);
       ++(isRefused_ ? refused_ : answered_);
       if (isRefused_) refusal_ = statement.write(true) + "\n" + error_;
@@ -72,9 +79,29 @@ class Check {
                      literal.find('.') == literal.npos ? LFDS_TYPE_INTEGER : LFDS_TYPE_DOUBLE);
   }
 
-  Answer answerTo(const std::string& sql) {
+  void fill() {
+    for (const std::unique_ptr<Source>& source : sources_) source->fill(tables_);
+  }
+
+  // The store keeps an empty text as NULL, which no text of a data file can be, and a mail address
+  // in PostgreSQL ignores case.
+  void leaveOutMeantDifferences() {
+    const char* const missing = sources_.back()->mayChange() ? "NULL" : "'-'";
+    for (Row& row : tables_ | std::views::join) {
+      for (size_t i = 0; i < row.size(); ++i) {
+        if (!std::string_view(kColumns[i].type).starts_with("VARCHAR")) continue;
+        if (row[i] == "''" || row[i] == "NULL") row[i] = missing;
+        if (row[i].find('@') != row[i].npos)
+          std::ranges::transform(row[i], row[i].begin(), tolower);
+      }
+    }
+  }
+
+  Answer answerTo(const Phrase& phrase, bool asTwin) {
+    const std::string sql = phrase.write(asTwin);
     Answer answer;
-    support::Connection& connection = source_.connection();
+    Source& source = asTwin ? *sources_.back() : *sources_.front();
+    support::Connection& connection = source.connection();
     try {
       support::Statement statement(connection, std::regex_replace(sql, kParameter, "?"));
       statement.check(connection.engine().api().LFDS_set_stmt_info(
@@ -85,27 +112,27 @@ class Check {
         bind(statement, marker++, found->str(1));
       const int64_t changed = statement.execute();
       if (sql.starts_with("SELECT")) {
-        for (const std::string& row : statement.rows())
-          answer.rows.push_back(std::regex_replace(row, kLastZeros, "$1|"));
+        answer.rows = statement.rows();
       } else if (changed > 0) {
         for (size_t table = 0; table < kTables; ++table)
           for (const std::string& row : connection.rows("SELECT * FROM " + nameOf(table)))
             answer.rows.push_back(nameOf(table) + ": " + row);
-        source_.fill(tables_);
+        source.fill(tables_);
       }
     } catch (const support::EngineError& error) {
       answer = {.error = error.sqlState};
       error_ = error.what();
     }
-    std::ranges::sort(answer.rows);
+    for (std::string& row : answer.rows) row = std::regex_replace(row, kLastZeros, "$1");
+    if (sql.find(" ORDER BY ") == sql.npos) std::ranges::sort(answer.rows);
     return answer;
   }
 
   bool hasDifference(const Phrase& statement) {
-    const Answer answer = answerTo(statement.write(false)), twin = answerTo(statement.write(true));
-    isRefused_ = !answer.error.empty() && !twin.error.empty();
+    const Answer answer = answerTo(statement, false), twin = answerTo(statement, true);
+    isRefused_ = answer.isRefused() || twin.isRefused();
     failure_ = answer.error + twin.error;
-    return !isRefused_ && answer != twin && !answer.mayFailAlone() && !twin.mayFailAlone();
+    return !isRefused_ && (answer != twin || !failure_.empty());
   }
 
   void report(Phrase& statement) {
@@ -117,28 +144,26 @@ class Check {
       for (size_t i = rows.size(); i-- > 0;) {
         const Row row = rows[i];
         rows.erase(rows.begin() + i);
-        source_.fill(tables_);
+        fill();
         if (!stillDiffers()) rows.insert(rows.begin() + i, row);
       }
     }
-    source_.fill(tables_);
+    fill();
     for (size_t table = 0; table < kTables; ++table)
       if (!tables_[table].empty()) std::cout << insertion(table, tables_[table]) << "\n";
     for (const bool asTwin : {false, true}) {
-      const std::string sql = statement.write(asTwin);
-      const Answer answer = answerTo(sql);
-      std::cout << sql << "\n";
+      const Answer answer = answerTo(statement, asTwin);
+      std::cout << statement.write(asTwin) << "\n";
       if (!answer.error.empty()) std::cout << "    " << error_ << "\n";
       for (const std::string& row : answer.rows) std::cout << "    " << row << "\n";
     }
   }
 
-  Source& source_;
+  std::vector<std::unique_ptr<Source>> sources_;
   Tables tables_;
   std::string error_, refusal_;
-  // Whether both of the last two statements have failed, and the SQLSTATE of one that has.
-  bool isRefused_ = false;
-  std::string failure_;
+  bool isRefused_ = false;  // one of the last two statements
+  std::string failure_;     // their SQLSTATEs
   unsigned answered_ = 0, refused_ = 0, differences_ = 0;
 };
 
@@ -156,9 +181,8 @@ int run(const std::vector<std::string>& words) {
   if (sources.empty()) std::cout << kUsage;
   bool well = !sources.empty();
   for (const std::string& name : sources) {
-    const std::unique_ptr<Source> source = openSource(name);
     std::cout << name << ", from seed " << seed << ": " << std::flush;
-    Check check(*source);
+    Check check(name);
     for (unsigned i = 0; i < count; i += kStatementsPerSeed)
       check.run(seed + i / kStatementsPerSeed);
     well &= check.summarize();

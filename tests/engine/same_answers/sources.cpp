@@ -17,18 +17,23 @@ std::string listed(const std::vector<std::string>& items) {
   return list + ")";
 }
 
-// Where a database has another name for a type.
+// Where a source has another type, or another name for it.
 const std::map<std::pair<std::string, std::string>, std::string> kOtherTypes = {
     {{"pg", "BIT"}, "BOOLEAN"},
     {{"pg", "DOUBLE"}, "DOUBLE PRECISION"},
     {{"maria", "TIMESTAMP"}, "DATETIME"},
     {{"pg", "VARCHAR(20)"}, "CITEXT"},
-    {{"lite", "VARCHAR(20)"}, "VARCHAR(20) COLLATE NOCASE"}};
+    {{"lite", "VARCHAR(20)"}, "VARCHAR(20) COLLATE NOCASE"},
+    {{"doubles", "INTEGER"}, "DOUBLE"},
+    {{"doubles", "SMALLINT"}, "DOUBLE"},
+    {{"doubles", "NUMERIC(10, 2)"}, "DOUBLE"},
+    {{"doubles", "DECIMAL(6, 3)"}, "DOUBLE"},
+    {{"doubles", "BIT"}, "DOUBLE"}};
 
-std::string definitionOf(size_t table, const std::string& database = "") {
+std::string definitionOf(size_t table, const std::string& source) {
   std::vector<std::string> columns;
   for (const Column& column : kColumns) {
-    const auto other = kOtherTypes.find({database, column.type});
+    const auto other = kOtherTypes.find({source, column.type});
     columns.push_back(column.name +
                       (" " + (other == kOtherTypes.end() ? column.type : other->second)));
   }
@@ -37,8 +42,9 @@ std::string definitionOf(size_t table, const std::string& database = "") {
 
 class Store final : public Source {
  public:
-  explicit Store(const support::EngineOptions& options) : database_(options) {
-    for (size_t table = 0; table < kTables; ++table) database_.execute(definitionOf(table));
+  explicit Store(const std::string& name, const support::EngineOptions& options = {})
+      : database_(options) {
+    for (size_t table = 0; table < kTables; ++table) database_.execute(definitionOf(table, name));
   }
 
   support::Connection& connection() override { return database_; }
@@ -49,7 +55,7 @@ class Store final : public Source {
 
 class StoreOnDisk final : public Source {
  public:
-  explicit StoreOnDisk(int kilobytes) : store_(options(cache_.path(), kilobytes)) {}
+  explicit StoreOnDisk(int kilobytes) : store_("store", options(cache_.path(), kilobytes)) {}
 
   support::Connection& connection() override { return store_.connection(); }
 
@@ -130,8 +136,7 @@ support::DatabaseServers& servers() {
 class Databases final : public Source {
  public:
   explicit Databases(const std::vector<std::string>& names) {
-    servers().clear();
-    servers().execute("pg", {"CREATE EXTENSION citext"});
+    servers().execute("pg", {"CREATE EXTENSION IF NOT EXISTS citext"});
     for (size_t table = 0; table < kTables; ++table) {
       const std::string& name = names[table % names.size()];
       servers().execute(name, {definitionOf(table, name)});
@@ -139,6 +144,11 @@ class Databases final : public Source {
     folder_.write("databases.ini", servers().sections());
     connection_.emplace(engine_,
                         support::ConnectOptions{.folder = folder_.path(), .provider = "LFDQP"});
+  }
+
+  ~Databases() override {
+    connection_.reset();
+    servers().clear();
   }
 
   support::Connection& connection() override { return *connection_; }
@@ -167,7 +177,7 @@ void Source::fill(const Tables& tables) {
 }
 
 std::unique_ptr<Source> openSource(const std::string& name) {
-  if (name == "store") return std::make_unique<Store>(support::EngineOptions());
+  if (name == "store" || name == "doubles") return std::make_unique<Store>(name);
   if (name.ends_with("KB")) return std::make_unique<StoreOnDisk>(std::stoi(name));
   if (name == "files") return std::make_unique<DataFiles>();
   std::vector<std::string> databases;

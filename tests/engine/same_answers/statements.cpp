@@ -18,7 +18,7 @@ const std::vector<Column> kColumns = {
     {"w", "DOUBLE", {"0.5", "1", "2", "2.5", "1000000", "-3"}},
     {"s", "VARCHAR(9)", {"'ab'", "'AB'", "'b'", "'abc'", "'a b'", "''", "'2'"}},
     {"mail", "VARCHAR(20)", {"'Anna@x.org'", "'anna@x.org'", "'bo@x.org'", "'Bo@X.org'"}},
-    {"code", "VARCHAR(10)", {"'1'", "'2'", "'3'", "'10'", "'2.5'", "'2024-02-29'"}},
+    {"code", "VARCHAR(10)", {"'1'", "'2'", "'3'", "'01'", "'10'", "'2.5'", "'2024-02-29'"}},
     {"day", "DATE", {"'2024-01-01'", "'2024-02-29'", "'2023-12-31'", "'2024-05-01'"}},
     {"at",
      "TIMESTAMP",
@@ -39,22 +39,30 @@ namespace {
 // Of [a|b] the twin has b, and ?3? is a parameter with that value.
 const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"query",
-     {"SELECT $ids FROM $table WHERE $where", "SELECT $ids FROM $table WHERE $where",
-      "SELECT $ids FROM $list WHERE $where", "SELECT $ids FROM $list WHERE $where",
+     {"SELECT $ids FROM $table WHERE $where",
+      "SELECT $ids FROM $table WHERE $where",
+      "SELECT $ids FROM $list WHERE $where",
+      "SELECT $ids FROM $list WHERE $where",
       "SELECT $ids FROM $table LEFT JOIN $table ON $where",
       "SELECT $ids FROM $table LEFT JOIN $table ON $where WHERE $where",
       "SELECT $ids FROM $table JOIN $table ON $where LEFT JOIN $table ON $where",
+      "SELECT $ids FROM $table LEFT JOIN $table ON $where[ JOIN|,] $table [ON|WHERE] $where",
       "SELECT $1.k, COUNT(*), SUM($1.qty), AVG($1.w), MAX($1.s) FROM $list WHERE $where "
       "GROUP BY $1.k",
       "SELECT $1.s, COUNT(DISTINCT $1.k), MIN($1.day) FROM $list WHERE $where GROUP BY $1.s HAVING "
       "COUNT(*) > 1",
+      "SELECT [SUM|MIN]($1.qty) FROM $table WHERE $1.id = 3 AND $where",
+      "SELECT $1.k, $1.id, $2.id FROM $pair WHERE $1.k = $2.k AND $alone "
+      "ORDER BY [$1.k, $1.id DESC, $2.id|$1.k * 10000 - $1.id * 100 + $2.id]",
       "SELECT DISTINCT $num, $text FROM $list WHERE $where",
       "SELECT COUNT(*) FROM $list WHERE $where",
-      "SELECT $ids FROM $list WHERE $where[| HINT JOIN QUERY ORDER]", "$keys UNION $keys",
+      "SELECT $ids FROM $list WHERE $where[| HINT JOIN QUERY ORDER]",
+      "$keys UNION $keys",
       "$keys UNION ALL $keys",
       "SELECT $ids FROM $pair WHERE [$1.mail = $2.mail|$2.mail = $1.mail] AND $alone",
       "SELECT $ids FROM $pair WHERE [$1.s = $2.s|$2.s = $1.s] AND $alone",
       "SELECT $ids FROM $pair WHERE [$1.code > $2.k|$2.k < $1.code] AND $alone",
+      "SELECT $ids FROM $pair WHERE $1.k = [1|?1?] AND $1.k = $2.code AND $alone",
       "SELECT $ids FROM $table[,| LEFT JOIN] $table [WHERE $1.k = $2.k (+) AND|ON $1.k = $2.k "
       "WHERE] $alone",
       "SELECT $ids FROM $table[,| LEFT JOIN] $table[,| ON $1.k = $2.k LEFT JOIN] $table [WHERE "
@@ -120,7 +128,7 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "$num $sign ($figure)",
       "$text IN ($texts)",
       "$text NOT IN ($texts)",
-      "$a.mail = 'ANNA@x.org'",
+      "$a.mail = 'anna@x.org'",
       "$a.mail IN ($mails)",
       "$a.mail NOT IN ($mails)"}},
     {"test", {"$num $sign $num", "$num $sign $num", "$text $sign $text", "$time $sign $time"}},
