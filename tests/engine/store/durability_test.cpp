@@ -11,6 +11,7 @@
 #include <chrono>
 #include <climits>
 #include <deque>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <random>
@@ -304,7 +305,13 @@ TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {
   EXPECT_THAT(db.rows("SELECT k FROM t"), ElementsAre("2000", "2000", "2000"));
 }
 
-// As administrators are told to do it.
+// As administrators are told to do it. `lock` is the store's folder, perhaps with an option before.
+int copyTables(const std::string& lock, const std::string& from, const std::string& to) {
+  return std::system(("flock " + lock + " find " + from +
+                      "/ -maxdepth 1 -type f -exec cp -pP --remove-destination -t " + to + " {} +")
+                         .c_str());
+}
+
 TEST(StoreDurability, ABackupIsRestoredUnderTheFoldersLockWhileAProgramInserts) {
   constexpr int kOld = 100'000, kNew = 20'000;
   Store db;
@@ -322,9 +329,9 @@ TEST(StoreDurability, ABackupIsRestoredUnderTheFoldersLockWhileAProgramInserts) 
     while (db.rows("SELECT COUNT(*) FROM t")[0] < to_string(kOld + count)) usleep(1000);
   };
   awaitRows(100);
-  EXPECT_EQ(std::system(("flock -s " + data + " cp -a " + data + "/. " + copies).c_str()), 0);
+  EXPECT_EQ(copyTables("-s " + data, data, copies), 0);
   awaitRows(1000);
-  EXPECT_EQ(std::system(("flock " + data + " cp -a " + copies + "/. " + data).c_str()), 0);
+  EXPECT_EQ(copyTables(data, copies, data), 0);
   int status;
   waitpid(writer, &status, 0);
   EXPECT_EQ(status, 0);
@@ -338,6 +345,33 @@ TEST(StoreDurability, ABackupIsRestoredUnderTheFoldersLockWhileAProgramInserts) 
     gaps += std::stoi(rows[i]) != std::stoi(rows[i - 1]) + 1;
   EXPECT_EQ(gaps, 1);
   EXPECT_EQ(rows.back(), to_string(kNew - 1));
+}
+
+// Root copies, while a member of the folder's group puts a link in the place of a table.
+TEST(StoreDurability, ABackupAndItsRestoreFollowNoLink) {
+  Store db;
+  db.execute("CREATE TABLE t (k INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  const std::string data = db.folder.path();
+  const platform::TemporaryFolder backup, later, roots, member;
+  ASSERT_EQ(copyTables("-s " + data, data, backup.path()), 0);
+
+  roots.write("t.csv", "secret");
+  const std::string path = platform::environmentValue("PATH");
+  for (const std::string& target : {roots.path(), roots.pathOf("t.csv")}) {
+    // `find` has seen a file there.
+    const std::string program = member.write(
+        "cp", "#!/bin/sh\nln -sfn " + target + ' ' + data + "/t.csv\nexec /bin/cp \"$@\"\n");
+    chmod(program.c_str(), 0755);
+    setenv("PATH", (member.path() + ':' + path).c_str(), 1);
+    EXPECT_EQ(copyTables("-s " + data, data, later.path()), 0);
+    EXPECT_EQ(copyTables(data, backup.path(), data), 0);
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_TRUE(std::filesystem::is_symlink(later.pathOf("t.csv")));
+    EXPECT_THAT(platform::listFolder(roots.path()), ElementsAre("t.csv"));
+    EXPECT_EQ(platform::readFile(roots.pathOf("t.csv")), "secret");
+    EXPECT_THAT(db.rows("SELECT k FROM t"), ElementsAre("1"));
+  }
 }
 
 TEST(StoreDurability, FirstConnectsAtOnceMakeOneCatalog) {
