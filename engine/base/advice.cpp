@@ -1,9 +1,5 @@
-// A row is found by the words around the one at which a statement was refused, so that a slip
-// elsewhere gets no advice by it.
 #include "engine/base/advice.h"
 
-#include <algorithm>
-#include <array>
 #include <ranges>
 
 #include "platform/digits.h"
@@ -13,80 +9,62 @@ namespace engine {
 namespace {
 
 struct Advice {
-  std::string_view refused, write;
+  std::string_view keys, refused, write;
 };
 constexpr Advice kAdvice[] = {
 #include "engine/base/advice.inc"
 };
 
-auto piecesOf(std::string_view text, std::string_view separator) {
-  return std::views::split(text, separator) | std::views::transform([](auto piece) {
-           return std::string_view(piece.begin(), piece.end());
-         });
+bool isNumber(const std::string& word) { return platform::isDigit(word[word.starts_with('.')]); }
+// A sign that has been accepted is no slip, save for one that ends a statement.
+bool isWord(const std::string& word) {
+  return platform::isLetter(static_cast<unsigned char>(word[0])) || word == ";";
 }
-
-bool standsFor(std::string_view word, std::string_view found) {
-  const auto isFound = [&](auto each) { return platform::equalsIgnoreCase(each, found); };
-  if (word == "_" || isFound(word) || std::ranges::any_of(piecesOf(word, "|"), isFound))
-    return true;
-  const bool isNumber = platform::isDigit(found[0]);
-  if (word == "0@") return isNumber && found.find_first_not_of("0123456789.") != found.npos;
-  if (word == ".0") return found[0] == '.' && found.size() > 1;
-  if (word == "0") return isNumber || found == "?";
-  if (word == "'") return found[0] == '\'';
-  return word == "@" && (platform::isLetter(static_cast<unsigned char>(found[0])) ||
-                         found[0] == '_' || found[0] == '"' || found[0] == '[');
-}
-
-// Whether the words from `at` on are those of `pattern`, and the refused one is among them.
-bool fits(std::string_view pattern, std::span<const std::string> words, size_t at, size_t refused) {
-  for (const std::string_view word : piecesOf(pattern, " ")) {
-    if (word == "...") {
-      if (at > refused) return false;
-      at = refused;
-    } else if (at == words.size() || !standsFor(word, words[at++])) {
-      return false;
-    }
-  }
-  return at > refused;
+bool isLiteral(const std::string& word) {
+  return isNumber(word) || word.starts_with('\'') || word == "?";
 }
 
 }  // namespace
 
-std::string adviceFor(std::span<const std::string> words, size_t refused) {
-  constexpr size_t kMostWords = 8;  // of a pattern; a statement may have thousands
-  for (const auto& [patterns, write] : kAdvice)
-    for (const std::string_view pattern : piecesOf(patterns, "  ")) {
-      const bool reachesFar = pattern.find("...") != pattern.npos;
-      for (size_t start = reachesFar || refused < kMostWords ? 0 : refused - kMostWords;
-           start <= refused; ++start) {
-        if (!fits(pattern, words, start, refused)) continue;
-        std::string advice(write);
-        for (size_t at = 0; (at = advice.find('@', at)) != advice.npos;) {
-          const std::string& word = words[start + advice[at + 1] - '1'];
-          advice.replace(at, 2, word);
-          at += word.size();
-        }
-        return " Write " + advice + '.';
-      }
+std::string adviceFor(std::string_view key) {
+  const size_t open = key.find('(');
+  const std::string anyCall = std::string(key.substr(0, open)) + "()";
+  for (const auto& [keys, refused, write] : kAdvice)
+    for (const auto part : std::views::split(keys, '|')) {
+      const std::string_view known(part.begin(), part.end());
+      if (!platform::equalsIgnoreCase(known, key) &&
+          (open == key.npos || !platform::equalsIgnoreCase(known, anyCall)))
+        continue;
+      if (write.empty()) return formatted(" %s", refused);
+      return refused.empty() ? formatted(" Write %s.", write)
+                             : formatted(" %s is %s.", refused, write);
     }
-  // The calls around it, from the inside out.
-  int closed = 0;
-  for (size_t at = refused; at-- > 1;) {
-    closed += words[at] == ")" ? 1 : words[at] == "(" ? -1 : 0;
-    if (closed >= 0) continue;
-    closed = 0;
-    const std::string advice = adviceFor(std::array{words[at - 1], words[at]}, 1);
-    if (!advice.empty()) return advice;
-  }
   return "";
 }
 
-std::string advised(std::string text, std::string_view refused) {
-  std::vector<std::string> words;
-  for (const std::string_view word : piecesOf(refused, " "))
-    if (!word.empty()) words.emplace_back(word);
-  const std::string advice = adviceFor(words, 0);
+std::string adviceFor(std::span<const std::string> words) {
+  // The calls around it, from the inside out, say more than the word itself.
+  int closed = 0;
+  for (size_t at = words.size(); at-- > 1;) {
+    if (words[at] == ")" && at + 1 < words.size()) ++closed;
+    if (words[at] != "(" || closed-- > 0) continue;
+    closed = 0;
+    if (std::string advice = adviceFor(words[at - 1] + "()"); !advice.empty()) return advice;
+  }
+  const std::string& refused = words.back();
+  const bool isEnd = refused.empty() || refused == ";";
+  std::string advice = isEnd ? "" : adviceFor(refused);
+  // LIMIT 10, or INTERVAL '7 days' before another word.
+  size_t before = words.size() - 1;
+  while (before > 0 && isLiteral(words[--before])) {
+  }
+  if (advice.empty() && isWord(words[before])) advice = adviceFor(words[before]);
+  if (!advice.empty()) return advice;
+  return isEnd ? adviceFor("the end") : isNumber(refused) ? adviceFor("0") : "";
+}
+
+std::string advised(std::string text, std::string_view key) {
+  const std::string advice = adviceFor(key);
   if (!advice.empty() && !text.empty() && !text.ends_with('.')) text += '.';
   return text + advice;
 }

@@ -6,16 +6,20 @@
 
 namespace engine {
 
-// A sentence to put behind an error's text, or nothing. A statement is given as its words and
-// signs, and the number of the one at which it was refused.
-std::string adviceFor(std::span<const std::string> words, size_t refused);
-// An error's text with that sentence. What validation refuses has rows of its own, and a call is
-// "TRIM ( )".
-std::string advised(std::string text, std::string_view refused);
+// Each returns a sentence to put behind an error's text, or nothing.
+//
+// By one of a row's keys: a word, a call with its number of arguments as "TRIM(1)", or what
+// validation calls that which it refuses.
+std::string adviceFor(std::string_view key);
+// By the words and signs of a statement up to the one at which the parser has stumbled.
+std::string adviceFor(std::span<const std::string> words);
+
+// An error's text with the sentence for `key`.
+std::string advised(std::string text, std::string_view key);
 
 template <class... Arguments>
-[[noreturn]] void refuse(Message message, std::string_view refused, const Arguments&... arguments) {
-  failWithText(message, advised(formatted(damdrv_getErrorString(message), arguments...), refused));
+[[noreturn]] void refuse(Message message, std::string_view key, const Arguments&... arguments) {
+  failWithText(message, advised(formatted(damdrv_getErrorString(message), arguments...), key));
 }
 
 }  // namespace engine

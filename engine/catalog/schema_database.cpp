@@ -324,7 +324,7 @@ StoredProcedure getProcedureSchema(DamStmt& statement, XmTree& tree, const Objec
                                    const NameDefaults& defaults) {
   Lookup lookup(statement, tree);
   DamObj* found = lookup.find(DAMOBJ_TYPE_PROC, name, defaults);
-  if (!found) refuse(Message::InvalidProcedure, formatted("^ %ls $", name.name), name.name);
+  if (!found) refuse(Message::InvalidProcedure, formatted("%ls", name.name), name.name);
 
   auto& procedure = recordOf<DamProcObjW>(*found);
   const StoredProcedure stored{procedure, newObjectList(tree)};

@@ -1,6 +1,7 @@
 // The comparison rules, and the LIKE that providers may borrow.
 #include "engine/eval/comparison.h"
 
+#include "engine/base/advice.h"
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/eval/functions/function_table.h"
@@ -59,9 +60,10 @@ void requireNoNumberBesideDate(const SqlValExp& left, const SqlValExp& right) {
   for (const int date : {0, 1}) {
     if (!isDateTime(types[date]) || !isNumber(types[1 - date])) continue;
     if (!isSurelyNumber(left) || !isSurelyNumber(right)) return;
-    failWithState("22007", formatted("A %s can't be compared with a number. Write dates and "
-                                     "times in quotes: '2025-01-31'.",
-                                     getSqlTypeName(types[date])));
+    failWithState("22007", advised(formatted("A %s can't be compared with a number. Write dates "
+                                             "and times in quotes: '2025-01-31'.",
+                                             getSqlTypeName(types[date])),
+                                   "DATE - DATE"));
   }
 }
 
@@ -110,12 +112,13 @@ Value asPlainDigits(const Value& value, Arena& arena) {
                                 "VARCHAR can be compared with any text."
                               : "";
   failWithState(isDate ? "22007" : "22018",
-                formatted("'%s' is not a %s.%s%ls%s%s%s", text,
+                formatted("'%s' is not a %s.%s%ls%s%s%s%s", text,
                           isNumber(type) ? "number"
                           : isDate       ? "valid date or time"
                                          : getSqlTypeName(type),
                           column ? " Column:" : "", column ? column->name : WideText(),
-                          column ? "." : "", way, adviceOn(value, type)));
+                          column ? "." : "", way, adviceOn(value, type),
+                          isDate && isNumber(value.type) ? adviceFor("DATE - DATE") : ""));
 }
 
 template <class Char>

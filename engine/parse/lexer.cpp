@@ -52,23 +52,16 @@ int Lexer::sql_yylex(const char16_t*& value) {
   return token;
 }
 
-// Reads the statement again for the words around the one at which the parser has stumbled.
+// Reads the statement again, up to the word at which the parser has stumbled.
 std::string Lexer::advice() const {
   Lexer again(tree_, text_, decimalPoint_);
-  std::vector<std::string> words{"^"};
-  size_t refused = 0;
-  for (size_t end = 0; again.scan() != TOKEN_YYEOF; end = again.at_) {
-    const std::string word =
-        platform::toUtf8(text_.substr(again.tokenStart_, again.at_ - again.tokenStart_));
-    // 2019_wave is read as a number and a word.
-    if (end == again.tokenStart_ && isDigit(words.back()[0]) && continuesWord(text_[end]))
-      words.back() += word;
-    else
-      words.push_back(word);
-    if (again.tokenStart_ == tokenStart_) refused = words.size() - 1;
-  }
-  words.push_back("$");
-  return adviceFor(words, refused ? refused : words.size() - 1);
+  std::vector<std::string> words;
+  do {
+    again.scan();
+    words.push_back(
+        platform::toUtf8(text_.substr(again.tokenStart_, again.at_ - again.tokenStart_)));
+  } while (again.tokenStart_ < tokenStart_);
+  return adviceFor(words);
 }
 
 // For the trace this is no error yet: a provider may still take the text as a native command.
@@ -170,8 +163,10 @@ int Lexer::word() {
   const std::u16string_view word = text_.substr(start, at_ - start);
   const int token = lookUpKeyword(word);
   // 2019_income is no number 2019 that is called _income.
-  if (token == TOKEN_IDENTIFIER && start && isDigit(text_[start - 1]))
+  if (token == TOKEN_IDENTIFIER && start && isDigit(text_[start - 1])) {
+    --tokenStart_;
     return keep(TOKEN_INVALID, word);
+  }
   // Only before a text is N more than a name.
   const size_t next = std::min(text_.find_first_not_of(u' ', at_), text_.size() - 1);
   return keep(token == TOKEN_N && text_[next] != '\'' ? +TOKEN_IDENTIFIER : token, word);

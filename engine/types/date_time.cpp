@@ -18,6 +18,7 @@
 #include <chrono>
 #include <ctime>
 
+#include "engine/base/advice.h"
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "platform/digits.h"
@@ -349,7 +350,7 @@ SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& in
       months ? addMonths(start, sign * months)
              : addSeconds(start, sign * seconds, sign * interval.fraction);
   if (!result) fail(Message::DateArithmetic);
-  if (!validateDateTime(*result, type)) fail(Message::InvalidDateTimeLiteral);
+  if (!validateDateTime(*result, type)) refuse(Message::InvalidDateTimeLiteral, "MISSING DAY");
   if (type == SQL_DATE) result->hour = result->minute = result->second = result->fraction = 0;
   TRACE(TM_DETAIL, "arithtsm(): New datetime:%s", timestampText(*result));
   return *result;

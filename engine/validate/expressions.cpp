@@ -45,7 +45,7 @@ constexpr Refusal worded(const char* text, std::string_view advice = {}) {
   return {FreeText, NoError, text, advice};
 }
 constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invalid value type:%d."};
-constexpr Refusal kNoInterval{General, NoError, kInvalidValue.ownText, "DATE_ADD ("};
+constexpr Refusal kNoInterval{General, NoError, kInvalidValue.ownText, "INTERVAL"};
 
 constexpr Rules searchRules(uint16_t usage) {
   return {
@@ -343,9 +343,9 @@ class ExpressionValidator {
     const std::string clause = rules_.clause;
     SqlValExp* const item = selectItemNamed(scope_.stmt, reference);
     refuse(clause.empty() ? ColumnNotFound : InvalidColumn,
-           !hasTable                                          ? "NAME WITHOUT TABLE"
-           : item && place_ == Place::kGroupBy                ? adviceToGroup(*item)
-           : item                                             ? "ALIAS IN " + clause
+           !hasTable                           ? "NAME WITHOUT TABLE"
+           : item && place_ == Place::kGroupBy ? adviceToGroup(*item)
+           : item                              ? "ALIAS IN " + (clause.empty() ? "WHERE" : clause)
            : v_.hstmt.text.find(quoted) != v_.hstmt.text.npos ? "NAME OR TEXT"
                                                               : "",
            reference.name, clause);

@@ -73,7 +73,7 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
       refuseLooseText(*exp);
       std::string text = damdrv_getErrorString(Message::SetFunctionNeedsNumber);
       if (isText(type) || type == SQL_BIT) text += ". " + adviceToCast(*exp);
-      failWithText(recordedAs, text);
+      failWithText(recordedAs, isDateTime(type) ? advised(text, "DATE - DATE") : text);
     }
   }
 }

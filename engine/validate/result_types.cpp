@@ -260,7 +260,7 @@ XoType typeOfConvert(SqlScalarCall& call) {
     call.scale = spec->scale;
     return spec->type;
   }
-  refuse(Message::UnknownSystemType, "CONVERT ( )", name);
+  refuse(Message::UnknownSystemType, "CONVERT()", name);
 }
 
 // For a function that has the type of one of its arguments, counted from 1.

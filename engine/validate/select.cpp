@@ -56,7 +56,7 @@ void bindTables(Validation& v, Scope& scope) {
       const char* const type = table->joinType == SqlJoinType::kRight ? "RIGHT" : "FULL";
       // A table that is joined with a join in parentheses has moved behind that.
       const bool isNested = table->writtenPosition < stmt.tables.front()->writtenPosition;
-      refuse(Message::OuterJoinNotSupported, isNested ? "LEFT JOIN (" : formatted("%s JOIN", type),
+      refuse(Message::OuterJoinNotSupported, isNested ? "NESTED JOIN" : formatted("%s JOIN", type),
              type);
     }
   }
@@ -315,7 +315,10 @@ void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& me
       const std::string common = !isNumber(a.code) || !isNumber(b.code) ? "VARCHAR"
                                  : isDecimal(code)                      ? "NUMERIC(20,5)"
                                                    : std::string(getSqlTypeName(code));
-      refuse(Message::UnionColumnType, "UNION OF " + common, item->selectPosition + 1);
+      failWithText(Message::UnionColumnType,
+                   formatted(damdrv_getErrorString(Message::UnionColumnType) +
+                                 " Write CAST(... AS %s) in each of them.",
+                             item->selectPosition + 1, common));
     }
     traceUnionType(code, a, b);
     item->unionType = v.tree.make<SqlTypeInfo>(widened(v.tree, code, a, b));
@@ -395,7 +398,7 @@ void refuseOuterJoinMarker() {
 void validateSelectStatement(Validation& v, Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;
   if (stmt.type == DAM_SELECT_FOR_UPDATE && stmt.tables.size() > 1) fail(Message::ForUpdateInJoin);
-  if (stmt.topPercent && !v.passThrough) refuse(Message::PercentNotSupported, "TOP PERCENT");
+  if (stmt.topPercent && !v.passThrough) fail(Message::PercentNotSupported);
   bindTables(v, scope);
   validateCondition(v, scope, stmt.where, Place::kWhere);
   rearrangeOuterJoinSearchExpression(v.tree, stmt);

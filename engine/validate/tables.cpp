@@ -324,7 +324,7 @@ void getProcedureSchemaInfo(Validation& v, SqlProcCall& procedure) {
     return addProcedureColumns(v.tree, procedure,
                                ask(v.hstmt, scratch, DAMOBJ_TYPE_PROC_COLUMN, procedure));
   }
-  refuse(Message::InvalidProcedure, formatted("^ %ls $", procedure.name), procedure.name);
+  refuse(Message::InvalidProcedure, formatted("%ls", procedure.name), procedure.name);
 }
 
 }  // namespace

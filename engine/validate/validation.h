@@ -52,7 +52,7 @@ template <class... Arguments>
                              const Arguments&... arguments) {
   failWithText(Message::UnsupportedFunction,
                advised(formatted(damdrv_getErrorString(text), call.name, arguments...),
-                       formatted("%s ( )", call.name)));
+                       formatted("%s(%d)", call.name, call.arguments.size())));
 }
 
 // ---- statements.cpp
