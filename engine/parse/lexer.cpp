@@ -162,7 +162,7 @@ int Lexer::word() {
   }
   const std::u16string_view word = text_.substr(start, at_ - start);
   const int token = lookUpKeyword(word);
-  // 2019_income is no number 2019 that is called _income.
+  // 2019_income is no number 2019 that is called _income. What is refused begins with a digit.
   if (token == TOKEN_IDENTIFIER && start && isDigit(text_[start - 1])) {
     --tokenStart_;
     return keep(TOKEN_INVALID, word);
