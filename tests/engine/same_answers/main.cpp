@@ -83,14 +83,15 @@ class Check {
     for (const std::unique_ptr<Source>& source : sources_) source->fill(tables_);
   }
 
-  // The store keeps an empty text as NULL, which no text of a data file can be, and a mail address
-  // in PostgreSQL ignores case.
+  // The store keeps an empty text as NULL, which no text of a data file can be, and ignores blanks
+  // at a text's end. A mail address in PostgreSQL ignores case.
   void leaveOutMeantDifferences() {
     const char* const missing = sources_.back()->mayChange() ? "NULL" : "'-'";
     for (Row& row : tables_ | std::views::join) {
       for (size_t i = 0; i < row.size(); ++i) {
         if (!std::string_view(kColumns[i].type).starts_with("VARCHAR")) continue;
         if (row[i] == "''" || row[i] == "NULL") row[i] = missing;
+        std::erase(row[i], ' ');
         if (row[i].find('@') != row[i].npos)
           std::ranges::transform(row[i], row[i].begin(), tolower);
       }
