@@ -49,11 +49,13 @@ bool onlyLooksUp(SqlStmtNode& subquery, const SqlStmtNode& query) {
   return hasLookup;
 }
 
+// Its place is that of the last table whose columns the subquery reads.
 SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
   SqlTableNode& table = *subquery.tables.front();
-  table.number = table.processOrder = number;
+  table.number = number;
+  table.processOrder = 0;
   for (SqlColNode* column : table.columns) {
-    column->tableNumber = column->tableProcessOrder = number;
+    column->tableNumber = number;
     column->usage = 0;
   }
   for (SqlValExp* exp : nodesOf<SqlValExp>(subquery.where))
@@ -61,8 +63,11 @@ SqlTableNode& tableOf(SqlStmtNode& subquery, int number) {
   // x IN (1, 2) has become x = 1 OR x = 2, with the same x.
   const std::vector<SqlColNode*> columns = nodesOf<SqlColNode>(subquery.where);
   for (SqlColNode* column : std::set(columns.begin(), columns.end())) {
-    if (std::exchange(column->outerStmt, nullptr)) continue;
-    column->tableNumber = column->tableProcessOrder = number;
+    if (std::exchange(column->outerStmt, nullptr)) {
+      table.processOrder = std::max(table.processOrder, column->table->processOrder);
+      continue;
+    }
+    column->tableNumber = number;
     table.columns[column->columnNumber]->usage |= kUsedInCondition;
   }
   table.joinType = SqlJoinType::kLeft;
@@ -91,6 +96,9 @@ void joinExistsQueries(XmTree& tree, SqlStmtNode& node) {
     TRACE(TM_INFORMATION, "The EXISTS on table:%ls is processed as a join.", table.name);
   }
   node.where = chainOf(tree, SqlLogicType::kAnd, others);
+  // Each behind its place, so that the tables after it join fewer rows.
+  std::ranges::stable_sort(node.tables, {}, &SqlTableNode::processOrder);
+  for (int i = 0; i < node.tables.size(); ++i) node.tables[i]->processOrder = i;
 }
 
 }  // namespace engine

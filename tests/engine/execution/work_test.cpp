@@ -104,6 +104,10 @@ TEST(Work, GrowsWithStoredTables) {
            "ORDER"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are hashed"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num > a.num AND num < a.num + 2)"},
+          // Of all pairs with the same digit few are made.
+          {"FROM a, b WHERE b.digit = a.digit AND EXISTS (SELECT * FROM a c WHERE num = a.num AND "
+           "num < 3)",
+           "its rows are hashed"},
           {"FROM a WHERE digit IN (SELECT digit FROM b WHERE num = a.num)", "its rows are hashed"},
           // The first record decides, so few are read.
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num <> a.num)"},
