@@ -14,6 +14,16 @@ namespace {
 constexpr size_t kShortTailBytes = 64;
 constexpr std::string_view kBlanks("\r\n\0", 3), kLineStops("\n\0", 2);
 
+// Zeros are a hole if they reach from one block to another. Two characters of one block have them
+// between them where an editor has saved the file as UTF-16.
+void checkHole(const RecordFile& file, uint64_t before, uint64_t after) {
+  if (after - before == 1 || before / kSmallestBlock != after / kSmallestBlock) return;
+  failWithText(Message::General,
+               formatted("The last line of the file <%s> has zeros between its characters, as "
+                         "UTF-16 has. Save the file as UTF-8.",
+                         file.path));
+}
+
 // Where the records that end there with `line` began, if they aren't all there; else there.
 uint64_t withoutOpenRecords(std::string line, uint64_t end) {
   uint64_t start = 0;
@@ -57,6 +67,7 @@ SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64
   uint64_t end = size;
   size_t tailBytes = kShortTailBytes;
   bool isSynced = false;
+  uint64_t next = size;  // the first character behind `end` that is no zero
   // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
   // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
   // before it. Of a text without a line feed, `lineEnd` is 0.
@@ -64,9 +75,11 @@ SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64
     const std::string tail = bytesBefore(opened, end, tailBytes);
     const uint64_t tailEnd = end;
     const size_t text = tail.find_last_not_of(kBlanks) + 1;
-    if (const size_t next = tail.find_first_not_of('\r', text); next != std::string::npos) {
-      lineEnd = tail[next] == '\n' ? end - tail.size() + next + 1 : 0;
+    if (const size_t stop = tail.find_first_not_of('\r', text); stop != std::string::npos) {
+      lineEnd = tail[stop] == '\n' ? end - tail.size() + stop + 1 : 0;
     }
+    if (const size_t after = tail.find_first_not_of('\0', text); after != std::string::npos)
+      next = end - tail.size() + after;
     end -= tail.size() - text;
     if (text == 0) {
       // Some file systems take what they have yet to write for a hole.
@@ -76,6 +89,7 @@ SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64
       end = start;
       continue;
     }
+    if (next < size) checkHole(file, end - 1, next);
     if (lineEnd) {
       const bool isLastLine = lineEnd == tailEnd && tail.size() >= kOpenLineBytes;
       const uint64_t length =
@@ -92,7 +106,7 @@ SoundPart soundPart(const RecordFile& file, const platform::File& opened, uint64
     if (line.size() > kMaxRecordBytes || isRecord(file, line) ||
         isRecord(file, std::string_view(line).substr(0, line.find('\r'))))
       return {end, false};
-    end -= line.size();
+    next = end -= line.size();
   }
   return {0, true};
 }

@@ -260,6 +260,22 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
                              HasSubstr("lf_statistics.csv>, line 2.")));
 }
 
+TEST(StoreFiles, WhatAnEditorHasSavedAsUtf16IsReportedAndLeftAlone) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const std::string line("!\0\"\0001\0\"\0\r\0\n\0", 12);
+  std::string lines;
+  for (int i = 0; i < 500; ++i) lines += line;
+  // The third has its bytes the other way round, and to the last only a line was added.
+  for (const std::string& content : {lines, lines.substr(0, lines.size() - 4),
+                                     '\0' + lines.substr(0, lines.size() - 1), "!\"1\"\n" + line}) {
+    db.folder.write("t.csv", content);
+    for (const char* sql : {"SELECT COUNT(*) FROM t", "INSERT INTO t VALUES (2)"})
+      EXPECT_THAT(db.refusal(sql), HasSubstr("Save the file as UTF-8")) << sql;
+    EXPECT_EQ(db.read("t.csv"), content);
+  }
+}
+
 // Once a small file has rested it is kept in memory, and records are found by their numbers.
 TEST(StoreFiles, AFileThatHasRestedGivesTheSameAnswers) {
   const std::pair<const char*, const char*> cases[] = {{"a = 2", "2 3"},
