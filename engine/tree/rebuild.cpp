@@ -109,10 +109,13 @@ class Rebuilder {
       SqlTableNode& current = *tables[i];
       if (i > 0 && !current.joinCondition) put(", ");
       starts.push_back(out_.size());
-      // The parser turns a RIGHT JOIN (b JOIN c) into b JOIN c LEFT JOIN a. Such a table, written
-      // before those from `first` on, goes back in front of them.
+      // The parser turns a RIGHT JOIN (b JOIN c) into b JOIN c LEFT JOIN a. For the columns of *,
+      // such a table, written before those from `first` on, goes back in front of them. What is
+      // bound has no *, and a (+) may have moved its tables.
       int first = i;
-      while (first > 0 && tables[first - 1]->writtenPosition > current.writtenPosition) --first;
+      while (!viewMode_ && first > 0 &&
+             tables[first - 1]->writtenPosition > current.writtenPosition)
+        --first;
       if (!current.joinCondition) {
         table(current);
       } else if (i - first < 2) {

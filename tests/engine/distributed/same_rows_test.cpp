@@ -76,6 +76,7 @@ const char* const kQueries[] = {
     "SELECT a.id, b.id, c.id FROM a JOIN b ON a.id = b.a_id + 0 LEFT JOIN c ON c.b_id = b.id AND "
     "c.id > a.id",
     "SELECT a.id, b.id, c.id FROM a, b LEFT JOIN c ON c.b_id = b.id WHERE a.m = b.m",
+    "SELECT a.id, b.id, c.id FROM c, a, b WHERE b.id = c.b_id (+) AND a.m = b.m",
     "SELECT a.s, COUNT(b.id) FROM a LEFT JOIN b ON a.id = b.a_id GROUP BY a.s ORDER BY 2, 1",
     "SELECT id FROM a WHERE id IN (SELECT a_id FROM b)",
     "SELECT id FROM a WHERE id NOT IN (SELECT a_id FROM b)",
