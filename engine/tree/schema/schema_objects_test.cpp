@@ -80,14 +80,19 @@ TEST_F(SchemaObjects, ASearchObjectNeverAsksForLessThanItsRestriction) {
   EXPECT_THAT(found({kOwnerField, u"SOMEBODY"}), ElementsAre());
 }
 
-TEST_F(SchemaObjects, ColumnsAreSoughtByAPatternOfTheirName) {
+// A provider gets the qualifier as it is.
+TEST_F(SchemaObjects, ColumnsAreSoughtByAPatternOfTheirNameInOneQualifier) {
   constexpr size_t kColumnNameField = 3;
-  const NameRestriction restriction{kColumnNameField, u"A_E", u'\\'};
+  const NameRestriction restrictions[] = {{kQualifierField, u"data_1"},
+                                          {kColumnNameField, u"A_E", u'\\'}};
   const OwnedObject search =
-      makeSearchObject(tree_, DAMOBJ_TYPE_COLUMN, {&restriction, 1}, /*sourceTakesPatterns=*/true);
+      makeSearchObject(tree_, DAMOBJ_TYPE_COLUMN, restrictions, /*sourceTakesPatterns=*/true);
+  EXPECT_EQ(platform::toUtf8(
+                DAMOBJ_TEXT_OF(reinterpret_cast<const DamColumnObjW&>(*search), table_qualifier)),
+            "data_1");
   DamObjList list;
   for (const char16_t* name : {u"AGE", u"A_E", u"AGED"})
-    dam_add_damobj_columnW(&tree_, &list, search.get(), nullptr, u"me", u"t", name, SQL_INTEGER,
+    dam_add_damobj_columnW(&tree_, &list, search.get(), u"data_1", u"me", u"t", name, SQL_INTEGER,
                            u"INTEGER", 4, 10, 10, 0, 1, 0, nullptr, nullptr, 0, 3, nullptr);
   std::vector<std::string> names;
   for (const auto& column : objectsOf<DamColumnObjW>(list))
