@@ -1,5 +1,18 @@
 // Conversions between the types of values. A conversion makes a new value and leaves its input as
 // it is; the result may point to the input's data or into the arena given.
+//
+// They differ in what they make of a text:
+//
+//   for                                       take                 as an INTEGER, '12abc' and '1.9'
+//   a field of a stored file                  convertText          12, and 1
+//   what a client or a provider is handed     convertValue         12, and 1
+//   what a column is to keep, or a marker     convertForStoring    refused, and 1
+//   an operand of an expression               convertOperand       refused, both
+//
+// The four leave it to the caller to report a failure. `operandAs` (engine/eval/evaluator.h) is
+// convertOperand with a message, and `convert` is convertValue with one. `convertUncut` is
+// `convert` for values that are put beside others, as in a UNION, where a date must not lose its
+// time of day.
 #pragma once
 
 #include "engine/types/arena.h"
