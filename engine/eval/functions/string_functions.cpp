@@ -181,7 +181,7 @@ constexpr auto substring = [](auto form) {
   if (count < 0) fail(form.kWide ? Message::WideSubstringLength : Message::SubstringLength);
   // Counted from the text's start, so that the next piece goes on where this one ends.
   const size_t begin = unitsOf(*text, start - 1), end = unitsOf(*text, start - 1 + count);
-  if (start > 1 && begin == text->size()) return form.null();
+  if (begin == text->size()) return form.null();
   return form.join({text->substr(begin, end - begin)});
 };
 
