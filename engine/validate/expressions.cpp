@@ -202,7 +202,6 @@ class ExpressionValidator {
 
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
-    typeLeadingMarkers(v_, chain);
     SqlValExp& first = *chain.front()->left;
     // SET day = ? + ? can't join '2024-02-01' and '3', which would make the 13th.
     const bool movesDate = first.holds(SqlValType::kParam) && isDateTime(first.value->param.type);

@@ -14,7 +14,6 @@
 //   SET c = ?, VALUES (?)     what c takes           describeStoredMarker                 before*
 //   SET c = ? + 1             c's type               setUpdateExpressionParameterInfo     before
 //   CALL p(?)                 the parameter's type   validateProcedureStatement           before
-//   ? + ? + a                 numbers, or texts      typeLeadingMarkers                   before
 //   a * ? = ?                 that of its value      freeComparedMarkers                  before
 //   a + ?, ABS(?)             that of its value      ExpressionValidator::value           as one
 //   LCASE(?)                  a text                 ExpressionValidator::value           as one
@@ -32,9 +31,6 @@
 
 namespace engine {
 namespace {
-
-// What markers in arithmetic are described with until they have values, unless texts may be joined.
-constexpr SqlTypeInfo kAnyNumber{.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
 
 bool isList(const SqlValExp& exp) { return exp.query() && exp.query()->type == DAM_TABLE; }
 bool isMarker(const SqlValExp* exp) { return exp->holds(SqlValType::kParam); }
@@ -164,31 +160,6 @@ void shareComparisonTypes(const MarkerGroups& groups) {
     for (SqlCond* cond : group.typed)
       if (isList(*cond->right)) cond->compareType = type;
   }
-}
-
-void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain) {
-  std::vector<SqlParam*> first, others;
-  if (!hasOnlyMarkers(v, chain.front()->left, first) || first.empty()) return;
-  bool mayJoinTexts = true;
-  for (const SqlValExp* link : chain) {
-    std::vector<SqlParam*> markers;
-    if (!hasOnlyMarkers(v, link->right, markers)) break;
-    others.insert(others.end(), markers.begin(), markers.end());
-    mayJoinTexts &= link->type == SqlExpType::kAdd;
-  }
-  // SET day = ? - ? wants a date and a number of days.
-  const bool movesDate = isDateTime(first.front()->type);
-  std::vector<SqlParam*> numbers = others;
-  if (!movesDate) numbers.insert(numbers.end(), first.begin(), first.end());
-  bool hasValue = false;
-  for (SqlParam* marker : numbers) {
-    freeMarker(v, *marker);
-    hasValue |= marker->typedByValue && !isText(marker->type);
-  }
-  // Beside a value, a NULL has no type of its own.
-  if (hasValue || (mayJoinTexts && !movesDate)) return;
-  for (SqlParam* marker : numbers)
-    if (!marker->typedByValue && !isNumber(marker->type)) describeMarker(*marker, kAnyNumber);
 }
 
 void takeAsNumber(const Validation& v, SqlValExp& exp) {

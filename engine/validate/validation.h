@@ -128,9 +128,6 @@ using MarkerGroups = std::map<const SqlValExp*, MarkerGroup>;
 MarkerGroups freeComparedMarkers(const Validation& v, const std::vector<SqlCond*>& conditions);
 void shareComparisonTypes(const MarkerGroups& groups);
 
-// Before the operands of a chain of arithmetic are validated: in ? * ? - a, the first two markers
-// are numbers until they have values. In ? + ? - a they may be texts to be joined.
-void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain);
 // Has a marker's text stand for the number that it says, also where a CASE or a function hands it
 // on. So it does beside numbers, in arithmetic and in a CASE.
 void takeAsNumber(const Validation& v, SqlValExp& exp);
