@@ -284,10 +284,12 @@ XoType getScalarFunctionResultType(const SqlValExp& exp, int argument) {
   const auto typed = std::ranges::find_if(results, [](auto* result) { return hasType(*result); });
   const SqlValExp& typing = typed == results.end() ? *call.arguments[argument - 1] : **typed;
   XoType type = typing.resultType.code;
-  // IFNULL(dept, 0.5) has room for the fraction.
+  // IFNULL(dept, 0.5) has room for the fraction, and IFNULL(planned, came) for the time of day.
   for (const SqlValExp* each : results) {
     const XoType other = each->resultType.code;
-    if (isInteger(type) && isNumber(other) && !isInteger(other) && hasType(*each)) type = other;
+    const bool isWider =
+        isInteger(type) ? isNumber(other) : type == SQL_DATE && other == SQL_TIMESTAMP;
+    if (isWider && hasType(*each)) type = commonType(type, other);
   }
   // Clients fill a CHAR with blanks up to its size.
   return type == SQL_CHAR ? SQL_VARCHAR : type == SQL_WCHAR ? SQL_WVARCHAR : type;
