@@ -16,52 +16,62 @@ constexpr Advice kAdvice[] = {
 };
 
 bool isNumber(const std::string& word) { return platform::isDigit(word[word.starts_with('.')]); }
-// A sign that has been accepted is no slip, save for one that ends a statement.
+// A sign that has been accepted is no slip, save for one that ends a statement or begins a name.
 bool isWord(const std::string& word) {
-  return platform::isLetter(static_cast<unsigned char>(word[0])) || word == ";";
+  return platform::isLetter(static_cast<unsigned char>(word[0])) || word == ";" || word == ":";
 }
 bool isLiteral(const std::string& word) {
   return isNumber(word) || word.starts_with('\'') || word == "?";
 }
 
-}  // namespace
-
-std::string adviceFor(std::string_view key) {
+const Advice* rowOf(std::string_view key) {
   const size_t open = key.find('(');
-  const std::string anyCall = std::string(key.substr(0, open)) + "()";
-  for (const auto& [keys, refused, write] : kAdvice)
-    for (const auto part : std::views::split(keys, '|')) {
+  const std::string anyCall = std::string(key.substr(0, open)) + (open == key.npos ? "" : "()");
+  for (const Advice& row : kAdvice)
+    for (const auto part : std::views::split(row.keys, '|')) {
       const std::string_view known(part.begin(), part.end());
-      if (!platform::equalsIgnoreCase(known, key) &&
-          (open == key.npos || !platform::equalsIgnoreCase(known, anyCall)))
-        continue;
-      if (write.empty()) return formatted(" %s", refused);
-      return refused.empty() ? formatted(" Write %s.", write)
-                             : formatted(" %s is %s.", refused, write);
+      if (platform::equalsIgnoreCase(known, key) || platform::equalsIgnoreCase(known, anyCall))
+        return &row;
     }
-  return "";
+  return nullptr;
 }
 
-std::string adviceFor(std::span<const std::string> words) {
-  // The calls around it, from the inside out, say more than the word itself.
+const Advice* rowOf(std::span<const std::string> words) {
+  const std::string& refused = words.back();
+  const bool isEnd = refused.empty() || refused == ";";
+  const Advice* const own = isEnd ? nullptr : rowOf(refused);
+  // The innermost call around it that has a row.
+  const Advice* call = nullptr;
   int closed = 0;
-  for (size_t at = words.size(); at-- > 1;) {
+  for (size_t at = words.size(); !call && at-- > 1;) {
     if (words[at] == ")" && at + 1 < words.size()) ++closed;
     if (words[at] != "(" || closed-- > 0) continue;
     closed = 0;
-    if (std::string advice = adviceFor(words[at - 1] + "()"); !advice.empty()) return advice;
+    call = rowOf(words[at - 1] + "()");
   }
-  const std::string& refused = words.back();
-  const bool isEnd = refused.empty() || refused == ";";
-  std::string advice = isEnd ? "" : adviceFor(refused);
-  // LIMIT 10, or INTERVAL '7 days' before another word.
-  size_t before = words.size() - 1;
-  while (before > 0 && isLiteral(words[--before])) {
+  size_t at = words.size() - 1;
+  while (at > 0 && isLiteral(words[--at])) {
   }
-  if (advice.empty() && isWord(words[before])) advice = adviceFor(words[before]);
-  if (!advice.empty()) return advice;
-  return isEnd ? adviceFor("the end") : isNumber(refused) ? adviceFor("0") : "";
+  const Advice* const before = isWord(words[at]) ? rowOf(words[at]) : nullptr;
+  // What is written otherwise here says most, as in INTERVAL '7 days' AND.
+  for (const Advice* row : {call, own, at + 2 < words.size() ? before : nullptr})
+    if (row && !row->write.empty()) return row;
+  for (const Advice* row : {call, own, before})
+    if (row) return row;
+  return isEnd ? rowOf("the end") : isNumber(refused) ? rowOf("0") : nullptr;
 }
+
+std::string sentenceOf(const Advice* row) {
+  if (!row) return "";
+  if (row->write.empty()) return formatted(" %s", row->refused);
+  return row->refused.empty() ? formatted(" Write %s.", row->write)
+                              : formatted(" %s is %s.", row->refused, row->write);
+}
+
+}  // namespace
+
+std::string adviceFor(std::string_view key) { return sentenceOf(rowOf(key)); }
+std::string adviceFor(std::span<const std::string> words) { return sentenceOf(rowOf(words)); }
 
 std::string advised(std::string text, std::string_view key) {
   const std::string advice = adviceFor(key);
