@@ -73,7 +73,7 @@ const Typed kTyped[] = {
     {"pg", "SELECT COALESCE(a, b) FROM t"},
     {"pg", "SELECT COALESCE(a, b, 0) FROM t"},
     {"maria", "SELECT CONCAT(a, b, x) FROM texts"},
-    {"maria", "SELECT CONVERT(x, CHAR) FROM dates"},
+    {"maria", "SELECT CONVERT(x, CHAR) FROM (SELECT REPEAT(x, 9) x FROM texts) q"},
     {"maria", "SELECT a FROM t WHERE x < GETDATE()", "", "SELECT a FROM t WHERE x < NOW()"},
     {"maria", "SELECT DATE(x) FROM stamps"},
     {"maria", "SELECT DATE_FORMAT(x, '%Y-%m') FROM stamps"},
