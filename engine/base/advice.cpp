@@ -49,15 +49,15 @@ const Advice* rowOf(std::span<const std::string> words) {
     closed = 0;
     call = rowOf(words[at - 1] + "()");
   }
-  size_t at = words.size() - 1;
-  while (at > 0 && isLiteral(words[--at])) {
-  }
-  const Advice* const before = isWord(words[at]) ? rowOf(words[at]) : nullptr;
+  size_t next = words.size() - 1;
+  while (next > 1 && isLiteral(words[next - 1])) --next;
+  const std::string& last = words[next > 0 ? next - 1 : 0];
+  const Advice* const before = isWord(last) ? rowOf(last) : nullptr;
   // What is written otherwise here says most, as in INTERVAL '7 days' AND.
-  for (const Advice* row : {call, own, at + 2 < words.size() ? before : nullptr})
+  for (const Advice* row : {call, own, isLiteral(words[next]) ? before : nullptr})
     if (row && !row->write.empty()) return row;
-  for (const Advice* row : {call, own, before})
-    if (row) return row;
+  for (const Advice* row : {call, own, before})  // ORDER BY date name lacks a comma.
+    if (row && (row->write.empty() || last == ":" || refused == "(")) return row;
   return isEnd ? rowOf("the end") : isNumber(refused) ? rowOf("0") : nullptr;
 }
 

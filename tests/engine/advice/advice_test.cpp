@@ -308,7 +308,8 @@ TEST_F(Advised, KnowsASlipByOneWord) {
 TEST_F(Advised, IsToldNothingOfOtherSlips) {
   for (const char* sql :
        {"SELECT ROUND(AVG(a), 2 FROM t", "SELECT TRIM(x, '-') FROM texts", "SELECT a FORM t",
-        "SELECT a b c FROM t", "SELECT a FROM t WHERE text = 'a' b"})
+        "SELECT a b c FROM t", "SELECT a FROM t WHERE text = 'a' b", "SELECT a date b FROM t",
+        "SELECT a FROM t ORDER BY first last"})
     EXPECT_THAT(errorOf(sql), testing::ContainsRegex("(<[^>]*>|TRIM)[.][[]")) << sql;
 }
 
