@@ -25,19 +25,6 @@ const SqlUpdateSet* findRefused(Target& target, const SqlStmtNode& node) {
   return node.setRow.find([&](SqlUpdateSet* each) { return !canAssign(target, *each); });
 }
 
-// What to list as Functions, if that is all that the change lacks.
-std::string hintOfFunctions(SqlStmtNode& node) {
-  std::set<std::string> lacked;
-  Target trusting(node, 0);
-  trusting.lackedFunctions = &lacked;
-  if (!trusting.canWrite(node.where) || findRefused(trusting, node)) return {};
-  std::string list;
-  for (const std::string& name : lacked) list += (list.empty() ? "" : ",") + name;
-  return formatted(
-      " Or add Functions=%s to the database in databases.ini, if it has the same idea of them.",
-      list);
-}
-
 void requireWritable(Target& target, SqlStmtNode& node) {
   const bool findsRows = target.canWrite(node.where);
   const SqlUpdateSet* const refused = findRefused(target, node);
@@ -75,7 +62,6 @@ void requireWritable(Target& target, SqlStmtNode& node) {
   if (target.dialect().beginHeld[0].empty())
     hint +=
         " Others may change the rows in between: add what must still hold, as AND who = 'free'.";
-  hint += hintOfFunctions(node);
   failWithState(
       "HYC00",
       formatted(

@@ -105,12 +105,9 @@ Target::Inside::~Inside() {
   --target_.depth_;
 }
 
-FunctionSupport Target::functionSupport(std::string_view name) {
+FunctionSupport Target::functionSupport(std::string_view name) const {
   TRACE(TM_CALL, "damdqp_check_scalar_func() called.");
-  FunctionSupport support = connection().coordinator().check_scalar_func(name, database_.name);
-  if (support.valid || !lackedFunctions) return support;
-  lackedFunctions->insert(platform::toUpper(std::string(name)));
-  return {.valid = true};
+  return connection().coordinator().check_scalar_func(name, database_.name);
 }
 
 bool Target::holds(const SqlTableNode& table) const { return isIn(database_.name, table); }

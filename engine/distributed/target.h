@@ -9,7 +9,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "engine/distributed/distributed_connection.h"
 
@@ -36,7 +35,7 @@ class Target {
   DistributedConnection& connection() const { return DistributedConnection::of(statement()); }
   DamDqpDatabase& database() const { return database_; }
   const Dialect& dialect() const { return database_.provider->dialect(); }
-  FunctionSupport functionSupport(std::string_view name);
+  FunctionSupport functionSupport(std::string_view name) const;
 
   // Whether the table lies in this database.
   bool holds(const SqlTableNode& table) const;
@@ -99,10 +98,6 @@ class Target {
   bool lacksCharacters() const { return lastCommonCharacter_ < kAnyCharacter; }
   // Whether the text has one that they may lack.
   bool mayLack(const Value& text) const;
-
-  // Where this is set, functions that the database isn't trusted with count as if it were, and are
-  // put here.
-  std::set<std::string>* lackedFunctions = nullptr;
 
  private:
   bool canWrite(SqlValExp& exp);

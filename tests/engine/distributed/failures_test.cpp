@@ -34,11 +34,9 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
                                   t + ")"),
               1);
     EXPECT_THAT(errorOf("DELETE FROM " + t + " WHERE id = 1 AND ABS(p) = SQRT(25)"),
-                AllOf(HasSubstr("HYC00"), HasSubstr("Functions=ABS to")));
+                AllOf(HasSubstr("HYC00"), HasSubstr("WHERE id IN (SELECT id ...)")));
     EXPECT_THAT(errorOf("UPDATE " + t + " SET p = ABS(q)"),
-                AllOf(HasSubstr("HYC00"), HasSubstr("Functions=ABS")));
-    EXPECT_THAT(errorOf("UPDATE " + t + " SET p = q / 2.5"),
-                AllOf(HasSubstr("HYC00"), Not(HasSubstr("Functions="))));
+                AllOf(HasSubstr("HYC00"), HasSubstr("one row at a time")));
     EXPECT_NE(errorOf("DROP TABLE " + t), "");
     EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 7"), 0);
     connect(servers().sections());
