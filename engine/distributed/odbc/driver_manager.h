@@ -20,7 +20,7 @@ namespace engine {
   FUNCTION(GetData) FUNCTION(GetDiagRecW) FUNCTION(GetInfo) FUNCTION(MoreResults)                \
   FUNCTION(NumResultCols) FUNCTION(PrepareW) FUNCTION(PrimaryKeysW) FUNCTION(ProcedureColumnsW)  \
   FUNCTION(ProceduresW) FUNCTION(RowCount) FUNCTION(SetConnectAttr) FUNCTION(SetEnvAttr)         \
-  FUNCTION(SetPos) FUNCTION(SetStmtAttr) FUNCTION(StatisticsW) FUNCTION(TablesW)               \
+  FUNCTION(SetStmtAttr) FUNCTION(StatisticsW) FUNCTION(TablesW)               \
   FUNCTION(ExecDirect) FUNCTION(Prepare) FUNCTION(DriverConnect) FUNCTION(Columns)
 // clang-format on
 
