@@ -37,9 +37,6 @@ struct Dialect {
   bool takesUnicodePrefix = true;
   bool backslashIsPlain = false;  // in a literal; otherwise such a text is bound to a marker
   bool selectsMarkers = false;    // its select list may have some
-  // A NULL that is a number, as an operand. Some find no operator for two without a type.
-  std::string_view nullNumber = "NULL";
-  int maxTablesInJoin = 16;
   // What a value of any type is cast to, to be compared as the text that its driver gives.
   std::string_view textType;
   // Stand around a text that is to be compared as the engine does, by its characters. Otherwise a

@@ -57,8 +57,9 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, OddText odd) {
   if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, odd);
   const Value value = valueOf(exp, context);
+  // PostgreSQL finds no operator for two NULLs without a type.
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
-  isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
+  isNullNumber ? put("CAST(NULL AS INTEGER)") : formatLiteral(value);
 }
 
 void SqlWriter::written(SqlValExp& exp, OddText odd) {

@@ -52,12 +52,6 @@ Value withoutDecimal(const Value& value) {
 
 bool isNumbered(const SqlColNode& column) { return column.traits & kColumnIsNumbered; }
 bool takesAnything(const SqlColNode& column) { return column.traits & kColumnTakesAnything; }
-// An ENUM of PostgreSQL's has a name of its own, so it is told by what it isn't.
-bool hasFewValues(const SqlColNode& column) {
-  const bool isOther = column.traits & (kColumnIsUuid | kColumnIsAddress) || takesAnything(column);
-  return column.traits & kColumnIsEnum || (column.table && column.table->location && !isOther &&
-                                           !(column.operatorSupport & kOpEqual));
-}
 bool isReading(const SqlColNode& column) {
   return column.traits & (kColumnReadAsStored | kColumnReadAsNumber | kColumnReadAsInteger);
 }

@@ -72,7 +72,7 @@ SqlStmtNode& TableGroup::statementAt(int place) const {
 bool TableGroup::tryAddTable(int place, Operands& conditions) {
   TRACE(TM_CALL, "damdqp_merge_stmt() called.");
   const SqlTableNode& table = *query.tables[place];
-  if (!target.holds(table) || std::ssize(members) >= target.dialect().maxTablesInJoin) return false;
+  if (!target.holds(table) || std::ssize(members) >= kMostTablesInJoin) return false;
   SqlStmtNode& successor = statementAt(place);
   const SqlTableNode& planned = *successor.tables.front();
   SqlLogicExp* on = planned.joinCondition;

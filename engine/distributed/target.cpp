@@ -547,7 +547,7 @@ bool Target::decideMerge(SqlStmtNode& subquery, bool readsValues) {
   };
   const bool whole =
       subquery.type == DAM_SELECT && subquery.top == kNotSet && !subquery.nextUnion &&
-      subquery.tables.size() <= dialect().maxTablesInJoin && !subquery.tables.find(cannotJoin) &&
+      subquery.tables.size() <= kMostTablesInJoin && !subquery.tables.find(cannotJoin) &&
       canWrite(subquery.where) && canGroup(subquery) &&
       !((readsValues || isGrouped(subquery)) && subquery.selectList.find(cannotSelect));
   return verdict(whole,

@@ -14,6 +14,9 @@
 
 namespace engine {
 
+// As many as MariaDB joins; SQLite joins some more.
+constexpr int kMostTablesInJoin = 61;
+
 class Target {
  public:
   // For a text on the tables of `query` from the place `first` on; it starts with that one only.

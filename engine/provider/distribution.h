@@ -54,8 +54,7 @@ class Distribution {
 // SQLite's columns hold values of any type, and some types of others are none here. These functions
 // know what that means for a statement; of any other column nothing is special.
 
-bool isNumbered(const SqlColNode& column);    // a new row gets the next number
-bool hasFewValues(const SqlColNode& column);  // as an ENUM
+bool isNumbered(const SqlColNode& column);  // a new row gets the next number
 // What the column holds, tells only the type that it seems to have. It takes a text and a number as
 // they are given: 01234 must keep its zero, and SQLite finds no number that has become a text.
 bool takesAnything(const SqlColNode& column);

@@ -7,16 +7,15 @@
 #include <tuple>
 
 #include "engine/provider/capabilities.h"
-#include "engine/provider/distribution.h"
 #include "engine/tree/chains.h"
 #include "engine/validate/table_sample.h"
 
 namespace engine {
 namespace {
 
-// Where nothing is known: the rows of a table, the values of a column and of an ENUM, and the share
-// of the rows that meet a condition.
-constexpr double kUsualRows = 10'000, kUsualValues = 100, kUsualStates = 5, kUsualShare = .3;
+// Where nothing is known: the rows of a table, the values of a column, and the share of the rows
+// that meet a condition.
+constexpr double kUsualRows = 10'000, kUsualValues = 100, kUsualShare = .3;
 
 std::set<int> tablesIn(SqlNode* root) {
   std::set<int> tables;
@@ -84,7 +83,6 @@ void JoinEstimates::describe(Validation& v, const SqlStmtNode& stmt, const SqlTa
   table.distinct.assign(node.columns.size(), node.query ? kUsualRows : kUsualValues);
   for (int i = 0; i < node.columns.size(); ++i) {
     if (node.columns[i]->type.code == SQL_BIT) table.distinct[i] = 2;
-    if (hasFewValues(*node.columns[i])) table.distinct[i] = kUsualStates;
   }
   for (const SqlIndex* index : node.indexes) {
     const SqlIndexCol& first = *index->front();
