@@ -18,15 +18,12 @@ constexpr size_t kMostRowsInArray = 256, kMostBytesInArrays = 256 << 10;
 constexpr size_t kRoomForNumber = 64;
 constexpr size_t kShownOfValue = 64;  // in a message
 
-// Two of SQLite's own forms of a time that the engine lacks: 13:05, as web forms give it, and
-// 13:05:09Z, JavaScript's. The Z says that it is UTC, in which all of SQLite's are.
-void completeTime(std::string& text) {
+// JavaScript's form 13:05:09Z says that a time is UTC, in which all of SQLite's are.
+void leaveOutZone(std::string& text) {
   const size_t colon = text.find(':');
-  if (colon == text.npos) return;
   for (const std::string_view zone : {"Z", "+00:00"})
     if (text.ends_with(zone) && colon < text.size() - zone.size())
       text.resize(text.size() - zone.size());
-  if (text.size() == colon + 3) text += ":00";
 }
 
 // What SQLite's quote() has made of a value.
@@ -315,14 +312,10 @@ class OdbcResult final : public DatabaseResult {
     // So comes a whole number that SQLite has computed from fractions, or by its ROUND.
     if (session_.dialect->storesAnything && isInteger(column.type) && text.ends_with(".0"))
       text.resize(text.size() - 2);
-    if (session_.dialect->storesAnything && isDateTime(column.type)) completeTime(text);
+    if (session_.dialect->storesAnything && isDateTime(column.type)) leaveOutZone(text);
     // PostgreSQL's driver writes decimals with the point of the application's locale.
-    if (isDecimal(column.type) && !session_.dialect->storesAnything) {
+    if (isDecimal(column.type) && !session_.dialect->storesAnything)
       std::ranges::replace(text, *std::localeconv()->decimal_point, '.');
-      // Our own driver writes .10, as ODBC does. A CAST to VARCHAR would show that.
-      if (const size_t point = text.starts_with('-'); text.find('.') == point)
-        text.insert(point, "0");
-    }
     const std::optional<Value> value = valueOfText(column.type, text, arena);
     if (value && !(column.isStored && isOtherInteger(*value, text))) return *value;
     failWithValue(column, {data, bytes});

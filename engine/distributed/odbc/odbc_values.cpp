@@ -267,20 +267,12 @@ Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
 }
 
 std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& arena) {
-  constexpr size_t kDateLength = 10, kUsualDecimal = 100;
   if (isInteger(type) && text.find_first_not_of("-0123456789") != text.npos) return std::nullopt;
   if (isDateTime(type) && !keepsAllOf(text, type)) return std::nullopt;
   if (hasDate(type) && !saysWholeYear(text)) return std::nullopt;
-  // A NUMERIC(500, 400) comes with all its zeros, with which it is too long for the engine.
-  if (isDecimal(type) && text.size() > kUsualDecimal && text.find('.') != text.npos)
-    text = text.substr(0, text.find_last_not_of('0') + 1);
-  char* own = copyBytes(text.data(), text.size(), arena);
-  // The form 2024-02-29T13:05:09.
-  if (isDateTime(type) && text.size() > kDateLength && own[kDateLength] == 'T')
-    own[kDateLength] = ' ';
   Value value;
   const Conversion outcome =
-      convertForStoring(Value::ofText({own, text.size()}), type, arena, value);
+      convertForStoring(copyText(text, SQL_VARCHAR, arena), type, arena, value);
   return outcome == Conversion::Done ? std::optional(value) : std::nullopt;
 }
 
