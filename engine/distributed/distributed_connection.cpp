@@ -186,9 +186,7 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
   const size_t known = errors.size();
   if (database->provider) {
     // Each statement is committed at once, so the next one needs nothing of a lost connection.
-    if (database->held || !database->provider->isLost()) return *database;
-    connectDatabase(*database);
-    errors.resize(known);
+    if (!database->held && database->provider->isLost()) connectDatabase(*database);
     return *database;
   }
 

@@ -123,7 +123,7 @@ class DamDbIpInterface {
 
   // Fails if the connection is of no use any more, as far as that is known without asking.
   virtual void requireUsable() {}
-  // Whether it has ended, as a server ends one that was idle for a night. The reason is recorded.
+  // Whether it has ended, as a server ends one that was idle for a night.
   virtual bool isLost() { return false; }
 
   // Start the SELECT, or the procedure call, that `call` holds.

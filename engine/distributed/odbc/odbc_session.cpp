@@ -74,7 +74,7 @@ void OdbcSession::connect(const ConnectionInformation& information) {
   prepareCancel(information.connectString);
   // Only now, since a database whose connect is cancelled would stay out of reach.
   user_ = information.user;
-  nextLook_ = coarseMilliseconds() + kMillisecondsTrusted;
+  trust();
 }
 
 // unixODBC may pool connections, and then gives one with the same text, as its last user has left
@@ -287,15 +287,21 @@ SQLRETURN OdbcSession::describing(const OdbcHandle& handle,
 }
 
 bool OdbcSession::isLost() {
-  if (dialect->isInProcess || openCalls > 0 || coarseMilliseconds() < nextLook_) return false;
+  const bool isTrusted = coarseMilliseconds() < nextLook_ && failures == failuresBefore_;
+  if (dialect->isInProcess || openCalls > 0 || isTrusted) return false;
   // Since last night NOW() may be an hour off there.
   if (!zoneFailure.empty() && presentOffset_ != platform::presentUtcOffset()) return true;
   const size_t known = currentErrors().size();
   const bool answers = succeeds([&] { rowsOf(u"SELECT 1"); });
-  if (!answers && currentErrors().at(known).sqlState.starts_with("08")) return true;
+  const bool isLost = !answers && currentErrors().at(known).sqlState.starts_with("08");
   currentErrors().resize(known);
+  if (!isLost) trust();
+  return isLost;
+}
+
+void OdbcSession::trust() {
   nextLook_ = coarseMilliseconds() + kMillisecondsTrusted;
-  return false;
+  failuresBefore_ = failures;
 }
 
 void OdbcSession::checkAsker() const {

@@ -50,7 +50,7 @@ struct OdbcSession : std::enable_shared_from_this<OdbcSession> {
   void requireOwnProcess() const;
   // Fails there also for an SQLite file that the parent had open.
   void requireLocks();
-  // As DamDbIpInterface says. Within a second it isn't asked again.
+  // As DamDbIpInterface says. Within a second it isn't asked again, unless a text has failed.
   bool isLost();
   // Fails if that statement is to stop.
   void checkAsker() const;
@@ -81,11 +81,13 @@ struct OdbcSession : std::enable_shared_from_this<OdbcSession> {
   void enterTimeZone();
   void enterSchema();
   void prepareCancel(const std::string& connectString);
+  void trust();
   // The single value that a query of the dialect gives.
   std::u16string answerTo(std::string_view query);
 
   const DamConn* user_ = nullptr;
   int64_t nextLook_ = 0;
+  int failuresBefore_ = 0;
   std::string presentOffset_;  // as platform::presentUtcOffset has it, with a `zoneFailure`
   const pid_t process_ = getpid();
   std::optional<SqliteFile> file_;

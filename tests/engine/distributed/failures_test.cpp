@@ -16,6 +16,7 @@
 namespace {
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -1082,7 +1083,6 @@ TEST_F(Distributed, AProcedureThatEndsInSpiteOfATimeOutIsNotToldAsUndone) {
   // Nor is one whose connection was lost meanwhile. On a busy machine it may not have begun.
   const Texts before = rows("SELECT pid FROM pg.session");
   error = errorOfCall("{CALL pg.leave()}");
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   const bool isLost = rows("SELECT pid FROM pg.session") != before;
   EXPECT_EQ(error.find("may be stored or not") != error.npos, isLost) << error;
 }
@@ -1212,6 +1212,9 @@ TEST_F(Distributed, AConnectionThatHasEndedWhileItWasIdleIsMadeAnew) {
                              "usename = 'test' AND pid <> pg_backend_pid()"});
     servers().execute("maria", {"FOR other IN (SELECT id FROM information_schema.processlist WHERE "
                                 "id <> CONNECTION_ID()) DO KILL other.id; END FOR"});
+  };
+  const auto idle = [&] {
+    endConnections();
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   };
   for (const std::string name : {"pg", "maria"}) {
@@ -1221,14 +1224,19 @@ TEST_F(Distributed, AConnectionThatHasEndedWhileItWasIdleIsMadeAnew) {
     support::Statement open(*connection, "SELECT a FROM " + name + ".t");
     open.execute();
     ASSERT_TRUE(open.fetch());
-    endConnections();
+    idle();
     EXPECT_EQ(connection->execute("DELETE FROM " + name + ".t WHERE a = 1"), 1);
-    endConnections();
+    idle();
     prepared.bind(0, "3");
     prepared.execute();
-    endConnections();
+    idle();
     EXPECT_THAT(rows("SELECT 1"), ElementsAre("1"));
-    EXPECT_THAT(rows("SELECT a FROM " + name + ".t"), testing::UnorderedElementsAre("2", "3"));
+    const std::string read = "SELECT a FROM " + name + ".t";
+    EXPECT_THAT(rows(read), testing::UnorderedElementsAre("2", "3"));
+    // One that has just been used is found out by the statement that fails.
+    endConnections();
+    EXPECT_THAT(errorOf(read), AnyOf("", testing::StartsWith("08")));
+    EXPECT_THAT(rows(read), testing::SizeIs(2));
     open.execute();
     EXPECT_THAT(open.rows(), testing::SizeIs(2));
   }
@@ -1264,7 +1272,8 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   EXPECT_THAT(caller.errorOf("{CALL pg.two()}").what(), HasSubstr("Database pg:"));
   // By this class, pools know that they must connect anew.
   EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"),
-              AllOf(testing::StartsWith("08"), HasSubstr("Database pg:")));
+              AllOf(testing::StartsWith("08"), HasSubstr("Database pg:"),
+                    HasSubstr("Is the server running")));
   const std::string count = "SELECT COUNT(*) FROM maria.t";
   EXPECT_THAT(rows(count), ElementsAre("0"));
   EXPECT_THAT(caller.rows(count), ElementsAre("0"));
