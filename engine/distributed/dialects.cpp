@@ -89,6 +89,7 @@ constexpr Dialect kDialects[] = {
      .collationErrors = {1267, 1270, 1271},
      .hasLimit = true,
      .seeksAsStored = true,
+     .losesEqualColumn = true,
      .exchangesUtf8 = true,
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,

@@ -69,6 +69,8 @@ struct Dialect {
   // An index finds what the column would store of the value that is sought: 3 by 2.5, and the time
   // 10:00:00 by 10:00:00.5. In a list with a NULL the value is compared as it is.
   bool seeksAsStored = false;
+  // Of k = (SELECT ...) AND k NOT IN (SELECT ...) it finds no row, unless the second k is computed.
+  bool losesEqualColumn = false;
   // A data source of our own. It takes VALUES ((1, 'a'), (2, 'b')), and all else that we do.
   bool isOurs = false;
 

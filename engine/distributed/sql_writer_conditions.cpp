@@ -211,7 +211,11 @@ void SqlWriter::range(const SqlCond& cond) {
     const bool isOfColumn =
         cond.op & kOpIn && cond.left->column() && item.column() && !item.setFunctions;
     const bool isExact = needsExact(cond.compareType, cond.op);
+    const bool isComputed =
+        !isExact && cond.op & (kOpNot | kOpAll) && target_.dialect().losesEqualColumn;
+    put(isComputed ? "COALESCE(" : "");
     exactly(isExact, [&] { operand(*cond.left, cond); });
+    put(isComputed ? ")" : "");
     put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
     for (const Spelling& quantifier : kQuantifierWords) {
       if (cond.op & quantifier.bit) put(quantifier.word);

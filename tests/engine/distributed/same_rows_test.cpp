@@ -82,6 +82,8 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE id NOT IN (SELECT a_id FROM b)",
     "SELECT id FROM a WHERE m NOT IN (SELECT m FROM b WHERE id > 9)",
     "SELECT id FROM a WHERE m NOT IN (SELECT s FROM b WHERE id < 3)",
+    "SELECT id FROM a WHERE m = (SELECT MAX(m) FROM b) AND m NOT IN (SELECT id FROM c)",
+    "SELECT id FROM a WHERE m = (SELECT MAX(m) FROM b) AND m <> ALL (SELECT id FROM c)",
     "SELECT id FROM a WHERE id IN (SELECT TOP 1 a_id FROM b WHERE a_id = 1 OR a_id = 4)",
     "SELECT id FROM a WHERE id IN (SELECT a_id FROM b UNION SELECT b_id FROM c)",
     "SELECT id FROM a WHERE id IN (SELECT a_id FROM b) OR s LIKE '1%'",
