@@ -14,8 +14,6 @@
 namespace engine {
 namespace {
 
-// Without a key to send, every block reads the whole table, so blocks are large.
-constexpr size_t kRowsInKeylessBlock = 10000;
 // For so few, the database may as well compute a key of its own for each row.
 constexpr size_t kFewRows = 10;
 
@@ -101,7 +99,10 @@ class GroupReader final : public RemoteReader, private RowSink {
       // that found no match are known.
       if (!result_ && !ask()) return false;
       if (result_ && fetch()) continue;
-      if (!outer_ && !list_.isFound()) return false;
+      if (!outer_ && !list_.isFound()) {
+        ++rowsGiven_;  // or an empty answer would never be kept
+        return false;
+      }
       if (group_.keepsUnmatched) addUnmatched();
     } while (!sink.full());
     return true;
@@ -115,8 +116,9 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (!outer_ && (list_.isFound() ? !list_.startPart() : std::exchange(asked_, true)))
       return false;
     if (outer_ && !gatherOuterRows()) return false;
-    // A block whose text is too long is halved, and the other rows wait for the next. If even a
-    // single row's text is too long, the engine tests some conditions itself.
+    // A block whose text is too long is halved, and the other rows wait for the next. But keys that
+    // no index finds are left out then. If even a single row's text is too long, the engine tests
+    // some conditions itself.
     const bool areFew = waiting_.size() <= kFewRows && group_.sentKeys.empty();
     size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();
     const auto mayRepeat = [&] {
@@ -129,7 +131,10 @@ class GroupReader final : public RemoteReader, private RowSink {
       if (canMatch) {
         write(block);
         if (isTooLong() && rows > 1) {
-          rows /= 2;
+          if (group_.sentKeys.empty() || areSought())
+            rows /= 2;
+          else
+            group_.sentKeys.clear();
           continue;
         }
         if (isTooLong() && list_.stopSending()) continue;
@@ -151,19 +156,22 @@ class GroupReader final : public RemoteReader, private RowSink {
     return call_.text.size() > maxTranslatedQueryLength(statement_.connection);
   }
 
-  size_t blockSize() const {
-    if (group_.readsOuterRow) return 1;
-    const size_t configured = statement_.connection.properties.joinBlockSize;
-    const bool areSought = std::ranges::any_of(group_.sentKeys, [&](const auto& key) {
+  // Whether the database may find a key by an index. Otherwise every block reads the whole table.
+  bool areSought() const {
+    return std::ranges::any_of(group_.sentKeys, [&](const auto& key) {
       return !group_.target.isFoundInAnyCase(*key.cond);
     });
-    return areSought ? configured : std::max(configured, kRowsInKeylessBlock);
   }
 
+  // So such a block has all rows for which there is memory, also for their copies in `block_`.
   bool gatherOuterRows() {
     if (!waiting_.empty()) return true;
-    outerMemory_.reset();
-    while (waiting_.size() < blockSize()) {
+    outerMemory_.release();
+    const DamConn& connection = statement_.connection;
+    const size_t rows = group_.readsOuterRow ? 1 : connection.properties.joinBlockSize;
+    const size_t bytes =
+        group_.readsOuterRow || areSought() ? 0 : connection.cacheOptions.memoryBytes / 2;
+    while (waiting_.size() < rows || outerMemory_.reservedBytes() < bytes) {
       const SqlRow* row = outer_->next();
       if (!row) break;
       Value* cells = waiting_.emplace_back(outerMemory_.allocateArray<Value>(group_.firstSlot));

@@ -117,8 +117,12 @@ TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
     EXPECT_THAT(textsDuring([&] { counted = rows(join + on); }), testing::SizeIs(2)) << on;
     EXPECT_EQ(counted, expected) << on;
   }
+  servers().execute("pg", {"INSERT INTO b SELECT generate_series(2, 20000)"});
+  EXPECT_THAT(textsOf("SELECT COUNT(*) FROM b LEFT JOIN o ON ABS(o.k) = ABS(b.k)"),
+              testing::SizeIs(2));
   // The inner rows are read by the first run of a subquery, and again to be kept.
   const std::string exists = "SELECT COUNT(*) FROM o WHERE EXISTS (SELECT * FROM a WHERE ";
+  EXPECT_THAT(textsOf(exists + "a.k > 9 AND ABS(a.k) = ABS(o.k))"), testing::SizeIs(3));
   for (const std::string where : {"ABS(a.k) = ABS(o.k)", "a.k > 0 AND UPPER(a.k) = o.k + 0",
                                   "ABS(a.k) = ABS(o.k) AND a.k <> o.k + 1"}) {
     EXPECT_THAT(textsDuring([&] { counted = rows(exists + where + ")"); }), testing::SizeIs(3))
