@@ -1,6 +1,7 @@
 #include "engine/distributed/column_uses.h"
 
 #include "engine/distributed/target.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/tree/walk.h"
 #include "engine/validate/validate.h"
 

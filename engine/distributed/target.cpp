@@ -254,14 +254,19 @@ bool Target::canWriteCase(SqlValExp& exp) {
     return !value || value->holds(SqlValType::kNull) ||
            (isOfFamily(*value, family) && canSend(*value));
   };
+  // Of a text that ignores case and another one, a database may make either.
+  const bool isInAnyCase = comparisonFlags(statement().connection, {&exp}) & kCompareIgnoresCase;
+  const auto canGive = [&](SqlValExp* value) {
+    return fits(value, type) && (!value || !isInAnyCase || ignoresCase(*value));
+  };
   const SqlCase& node = *exp.caseExp;
   const XoType matched = node.operand ? node.operand->resultType.code : XO_TYPE_NONE;
   if (node.operand && !isWritten(*node.operand)) return false;
-  return fits(node.operand, matched) && fits(node.otherwise, type) &&
+  return fits(node.operand, matched) && canGive(node.otherwise) &&
          !node.whens.find([&](SqlCaseWhen* when) {
            return !fits(when->match, matched) ||
                   (node.operand && !heedsCaseAlike(*node.operand, *when->match)) ||
-                  !canWrite(when->condition) || !fits(when->result, type);
+                  !canWrite(when->condition) || !canGive(when->result);
          });
 }
 

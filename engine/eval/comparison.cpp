@@ -17,15 +17,33 @@ const SqlColNode* plainColumn(const SqlValExp* e) {
   return e && e->evalClass == EvalClass::kColumn ? e->column() : nullptr;
 }
 
-// That a side of a comparison has its values from, be it by IFNULL or MAX; null if it computes
-// them.
-const SqlColNode* columnBehind(const SqlValExp* e) {
-  const SqlStmtNode* const query = e ? e->query() : nullptr;
-  if (query && query->isQuery()) return columnBehind(query->selectList.front());
-  if (e && e->call && e->call->function && e->call->function->result == ResultIs::kChosen)
-    return columnBehind(e->call->arguments.front());
-  const bool isOne = e && !(e->setFunctions & ~(kSetMin | kSetMax | kSetDistinct));
-  return isOne ? e->column() : nullptr;
+// Where the texts of several columns meet, one that ignores case decides for all. But blanks at the
+// end only count for nothing if they do in each.
+std::optional<unsigned> flagsOfBoth(std::optional<unsigned> a, std::optional<unsigned> b) {
+  return a && b ? (*a & *b) | ((*a | *b) & kCompareIgnoresCase) : a ? a : b;
+}
+
+std::optional<unsigned> flagsBehind(const SqlStmtNode& query, int position, const SqlStmtNode* end);
+
+// Those of the columns that a side has its values from, be it by CASE, IFNULL, MAX or a subquery;
+// nothing if it computes them.
+std::optional<unsigned> flagsBehind(const SqlValExp* e) {
+  if (!e || e->setFunctions & ~(kSetMin | kSetMax | kSetDistinct)) return std::nullopt;
+  if (e->query() && e->query()->isQuery()) return flagsBehind(*e->query(), 0, nullptr);
+  std::optional<unsigned> flags;
+  if (const SqlColNode* const column = e->column())
+    flags = column->traits & (kCompareIgnoresCase | kCompareIgnoresBlanks);
+  for (const SqlValExp* result : resultsOfChoice(*e))
+    flags = flagsOfBoth(flags, flagsBehind(result));
+  return flags;
+}
+
+std::optional<unsigned> flagsBehind(const SqlStmtNode& query, int position,
+                                    const SqlStmtNode* end) {
+  std::optional<unsigned> flags;
+  for (const SqlStmtNode* member = &query; member && member != end; member = member->nextUnion)
+    flags = flagsOfBoth(flags, flagsBehind(member->selectList[position]));
+  return flags;
 }
 
 XoType typeOf(const SqlValExp& e) {
@@ -170,29 +188,17 @@ unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
 }
 
 unsigned comparisonFlags(const DamConn& connection, std::initializer_list<const SqlValExp*> sides) {
-  unsigned ofAny = 0, ofAll = ~0u;
-  for (const SqlValExp* side : sides) {
-    const SqlStmtNode* const query = side ? side->query() : nullptr;
-    if (query && query->isQuery() && ignoresCase(*query, 0)) ofAny |= kCompareIgnoresCase;
-    const SqlColNode* const column = columnBehind(side);
-    if (!column) continue;
-    ofAny |= column->traits & (kCompareIgnoresCase | kCompareIgnoresBlanks);
-    ofAll &= column->traits;
-  }
-  return comparisonFlags(connection, nullptr) | (ofAny & (ofAll | kCompareIgnoresCase));
+  std::optional<unsigned> flags;
+  for (const SqlValExp* side : sides) flags = flagsOfBoth(flags, flagsBehind(side));
+  return comparisonFlags(connection, nullptr) | flags.value_or(0);
 }
 
 bool ignoresCase(const SqlStmtNode& query, int position, const SqlStmtNode* end) {
-  for (const SqlStmtNode* member = &query; member && member != end; member = member->nextUnion) {
-    const SqlColNode* const column = columnBehind(member->selectList[position]);
-    if (column && column->traits & kCompareIgnoresCase) return true;
-  }
-  return false;
+  return flagsBehind(query, position, end).value_or(0) & kCompareIgnoresCase;
 }
 
 bool dropsBlanks(const DamConn& connection, const SqlCond& condition, const SqlValExp* side) {
-  const SqlColNode* const column = columnBehind(side);
-  return column && column->traits & kCompareIgnoresBlanks &&
+  return flagsBehind(side).value_or(0) & kCompareIgnoresBlanks &&
          !(comparisonFlags(connection, condition) & kCompareIgnoresBlanks);
 }
 

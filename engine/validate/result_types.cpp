@@ -325,22 +325,6 @@ std::string adviceToCast(const SqlValExp& text) {
   return formatted("Write CAST(%ls AS DOUBLE), or AS NUMERIC(10, 2) for amounts.", name);
 }
 
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp) {
-  return resultsOfChoice(exp, exp.call ? exp.call->function : nullptr);
-}
-
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDesc* function) {
-  std::vector<SqlValExp*> results;
-  if (const SqlCase* const choice = exp.caseExp) {
-    for (const SqlCaseWhen* when : choice->whens) results.push_back(when->result);
-    if (choice->otherwise) results.push_back(choice->otherwise);
-  }
-  const int count = function ? exp.call->arguments.size() : 0;
-  for (int i = 0; i < count; ++i)
-    if (function->mayGive(i, count)) results.push_back(exp.call->arguments[i]);
-  return results;
-}
-
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function) {
   std::vector<SqlValExp*> operands = resultsOfChoice(exp, function);
   if (!operands.empty() || !function || function->takesTexts() ||

@@ -3,6 +3,7 @@
 #include "engine/base/strings.h"
 #include "engine/catalog/column_defaults.h"
 #include "engine/eval/comparison.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/copy.h"

@@ -9,6 +9,7 @@
 //
 //   SELECT SQT1.name AS n FROM emp AS SQT1 WHERE SQT1.age > 30 AND SQT1.name LIKE 'A%'
 #include "engine/eval/comparison.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"

@@ -35,9 +35,6 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& given, bool isCopied = false);
 
-// The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
-
 // The text, without the blanks at its end that the column has no room for. Fails with 22001 if that
 // is not enough. The column's size counts characters.
 std::string_view fittedText(std::string_view text, const SqlColNode& column,

@@ -145,8 +145,6 @@ void validateScalarFunctionResultType(const SqlValExp& exp);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp);
 // What to write where `text`, which may be a column, has been refused as a number.
 std::string adviceToCast(const SqlValExp& text);
-// For a call that may not know its `function` yet.
-std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDesc* function);
 // What `resultsOfChoice` gives, or the argument of which a call of `function` has its type.
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function);
 // The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is

@@ -14,6 +14,7 @@
 namespace engine {
 
 class Call;
+struct SqlValExp;
 
 // What the result of a function is, for its type.
 enum class ResultIs : uint8_t {
@@ -96,5 +97,10 @@ struct ScalarFunctionList {
 const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_view name,
                                         int argumentCount);
 const SqlScalarDesc* findBuiltInFunction(std::string_view name);
+
+// The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
+// For a call that may not know its `function` yet.
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDesc* function);
 
 }  // namespace engine

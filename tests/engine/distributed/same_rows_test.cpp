@@ -281,7 +281,10 @@ TEST_F(Distributed, AColumnThatIgnoresCaseDoesSoBesideAnyText) {
          {"mail = 'ANNA@X.ORG'", "mail = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
           "IFNULL(mail, '') = 'ANNA@X.ORG'", "IFNULL(mail, '') = 'ANNA@X.ORG' OR LENGTH(mail) > 99",
           "mail IN ('c', 'anna@X.org')", "mail <> 'B'", "mail NOT IN ('B', 'c')", "mail < 'B'",
-          "mail BETWEEN 'ANN' AND 'aO'", "CASE mail WHEN 'ANNA@x.org' THEN 1 END = 1"})
+          "mail BETWEEN 'ANN' AND 'aO'", "CASE mail WHEN 'ANNA@x.org' THEN 1 END = 1",
+          "CASE WHEN k < 9 THEN mail ELSE 'none' END = 'ANNA@X.ORG'",
+          "CASE WHEN k < 9 THEN mail ELSE CAST(k AS VARCHAR) END = 'ANNA@X.ORG'",
+          "DECODE(k, 1, mail, 2, 'none') = 'ANNA@X.ORG'"})
       EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE " + where), testing::ElementsAre("2"))
           << where << " of " << type;
     EXPECT_THAT(rows("SELECT COUNT(*) FROM t GROUP BY mail"), testing::SizeIs(2)) << type;
