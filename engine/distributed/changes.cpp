@@ -4,6 +4,7 @@
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
+#include "engine/provider/loose_columns.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 
@@ -15,7 +16,7 @@ bool canAssign(Target& target, const SqlUpdateSet& assignment) {
   SqlValExp& value = *assignment.value;
   if (target.isFixed(value) || keepsColumn(assignment)) return true;
   const XoType from = value.resultType.code, to = assignment.column->type.code;
-  const bool keepsValue = takesAnything(*assignment.column) || from == to ||
+  const bool keepsValue = isLoose(*assignment.column) || from == to ||
                           (isText(from) && isText(to)) || (isInteger(from) && isNumber(to)) ||
                           (isNumber(from) && isFloating(to)) || (isDecimal(from) && isDecimal(to));
   return keepsValue && !isTranslated(assignment.column) && target.isWritten(value);
@@ -40,7 +41,7 @@ void requireWritable(Target& target, SqlStmtNode& node) {
                                          isNumber(refused->column->type.code));
   for (const SqlColNode* column :
        nodesOf<SqlColNode>(wantsNumber ? refused->value : nullptr, Reach::kOwnStatement))
-    if (takesAnything(*column) && isText(column->type.code))
+    if (isLoose(*column) && isText(column->type.code))
       hint = formatted(
           " Column <%ls> holds texts, not only numbers. Change one row at a time, by its key: "
           "SET %ls = (SELECT CAST(%ls AS %s) + 1 FROM ... WHERE id = 7) WHERE id = 7.",
@@ -54,8 +55,8 @@ void requireWritable(Target& target, SqlStmtNode& node) {
   // SQLite takes the first of several rows.
   if (isOwn && !target.dialect().refusesSecondRow) {
     const SqlColNode* const given = query->selectList.front()->column();
-    const bool isLoose = given && takesAnything(*given) && isText(given->type.code);
-    hint = isLoose || hasSetFunction(&query->selectList)
+    const bool isLooseText = given && isLoose(*given) && isText(given->type.code);
+    hint = isLooseText || hasSetFunction(&query->selectList)
                ? oneByOne
                : " Its subquery must give one row for sure: let it select MAX(...).";
   }
@@ -75,7 +76,7 @@ void requireKnownTypes(Target& target, const SqlStmtNode& node) {
   std::vector<const SqlColNode*> changed(node.insertColumns.begin(), node.insertColumns.end());
   for (const SqlUpdateSet* assignment : node.setRow) changed.push_back(assignment->column);
   const auto isStoredWhole = [](const SqlColNode* column) {
-    return isText(column->type.code) || isBinary(column->type.code) || takesAnything(*column);
+    return isText(column->type.code) || isBinary(column->type.code) || isLoose(*column);
   };
   if (!node.insertsInOrder) std::erase_if(changed, isStoredWhole);
   if (changed.empty()) return;

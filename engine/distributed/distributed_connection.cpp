@@ -241,17 +241,17 @@ void DistributedConnection::checkProcedure(DamStmt& statement, const SqlProcCall
   coordinator_->get_proc_db(QualifiedName::of(procedure));
 }
 
-std::vector<SqlColNode*> DistributedConnection::oddColumnsIn(SqlStmtNode& query) {
+std::vector<SqlColNode*> DistributedConnection::columnsWithLooseValues(SqlStmtNode& query) {
   const DescribingTables describing(*query.hstmt);
   std::vector<SqlColNode*> found;
   for (SqlColNode* column : comparedColumnsIn(query)) {
     const TableLocation& location = *column->table->location;
     const XoType type = column->type.code;
-    const bool mayBeOdd = type == SQL_DATE || type == SQL_BIT;
-    if (!mayBeOdd || !(column->operatorSupport & kOpEqual)) continue;
+    const bool mayBeLoose = type == SQL_DATE || type == SQL_BIT;
+    if (!mayBeLoose || !(column->operatorSupport & kOpEqual)) continue;
     DamDbIpInterface& provider = *connectedDatabase(location.database).provider;
     if (provider.dialect().storesAnything &&
-        provider.hasOddValues(location.name, std::u16string(column->name), type))
+        provider.hasLooseValues(location.name, std::u16string(column->name), type))
       found.push_back(column);
   }
   return found;
@@ -282,9 +282,9 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query, bool 
       firstChanged = location->name;
   }
   if (!firstChanged.empty()) return firstChanged;
-  std::vector<SqlColNode*> odd;
-  if (succeedsQuietly([&] { odd = oddColumnsIn(query); }) && !odd.empty())
-    return odd.front()->table->location->name;
+  std::vector<SqlColNode*> loose;
+  if (succeedsQuietly([&] { loose = columnsWithLooseValues(query); }) && !loose.empty())
+    return loose.front()->table->location->name;
   return {};
 }
 

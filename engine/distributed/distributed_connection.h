@@ -53,7 +53,7 @@ class DistributedConnection final : public Distribution {
 
   // The columns of dates and booleans that the query compares, and as yet leaves to a database that
   // would do so otherwise.
-  std::vector<SqlColNode*> oddColumnsIn(SqlStmtNode& query);
+  std::vector<SqlColNode*> columnsWithLooseValues(SqlStmtNode& query);
 
   void setLocation(DamStmt& statement, XmTree& tree, SqlTableNode& table) override;
   void checkProcedure(DamStmt& statement, const SqlProcCall& procedure) override;

@@ -321,7 +321,7 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   }
   // Whether an INSERT may leave a column out is its database's to say.
   const uint32_t support =
-      DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual) | column.traits;
+      DAM_COLUMN_HAS_DEFAULT | (column.hasUnknownType ? 0u : kOpEqual) | column.traits;
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
                 shown.type, typeNameOf(shown).c_str(), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),

@@ -63,12 +63,12 @@ bool ListInParts::canSend(const SqlCond& cond) const {
   const SqlColNode* const column = cond.left->column();
   const DamConn& connection = group_.query.hstmt->connection;
   // Of two values that are equal only here, the database needs both to find their rows.
-  const bool isLoose = cond.compareType == SQL_TIME || dropsBlanks(connection, cond, cond.left) ||
+  const bool isVague = cond.compareType == SQL_TIME || dropsBlanks(connection, cond, cond.left) ||
                        dropsBlanks(connection, cond, cond.right);
   Target& target = group_.target;
-  return column && !isLoose && target.tellsTextsApart(cond) &&
+  return column && !isVague && target.tellsTextsApart(cond) &&
          findIndexOnColumn(*column->table, column->columnNumber) &&
-         (!target.isForeign(*cond.left) || target.isUuid(*cond.left)) &&
+         (!target.hasUnknownType(*cond.left) || target.isUuid(*cond.left)) &&
          target.isWritten(*cond.left, cond);
 }
 

@@ -1,7 +1,6 @@
-// SQLite's columns without a clear type hold values of all types. One that holds numbers and texts
-// is a text to the engine. Where a statement means the numbers, or the values as they are stored, a
-// reference asks the database for that; and where it may mean either, the statement is refused. If
-// x holds 95, 1000 and 'n/a':
+// A loose column of SQLite's that holds numbers and texts is a text to the engine. Where a
+// statement means the numbers, or the values as they are stored, a reference asks the database for
+// that; and where it may mean either, the statement is refused. If x holds 95, 1000 and 'n/a':
 //
 //   x > 100, x = 12.5             the numbers          by a further column: compareAsNumbers
 //   x = 95, x = 'n/a', x > 'm'    the texts of all     as it is read anyway
@@ -13,6 +12,8 @@
 //
 // Texts alone may still be numbers that a program has given as texts. So SUM(x) and x * 2 are
 // refused there, too, while MIN(x), IFNULL(x, 'none') and x > '100' mean the texts.
+#include "engine/provider/loose_columns.h"
+
 #include "engine/base/strings.h"
 #include "engine/distributed/providers.h"
 #include "engine/eval/comparison.h"
@@ -29,7 +30,7 @@ namespace {
 
 // Not of what a query in FROM gives.
 bool isLooseInDatabase(const SqlColNode& column) {
-  return takesAnything(column) && column.table->location;
+  return isLoose(column) && column.table->location;
 }
 
 constexpr SqlTypeInfo kAsInteger{.code = SQL_BIGINT, .length = 8, .precision = 19, .nullable = 1};
@@ -71,11 +72,11 @@ bool isComparedAsNumber(const SqlValExp& exp, bool isOrder) {
 
 bool isLooseText(const SqlValExp& exp) {
   const SqlColNode* const column = exp.column();
-  return column && column->traits & (kColumnTakesAnything | kColumnIsMixed) &&
+  return column && column->traits & (kColumnIsLoose | kColumnHasNumbers) &&
          isText(column->type.code) && !isReading(*column);
 }
 
-// The column of texts that takes anything of which `exp` may give one, or null.
+// The loose column of texts of which `exp` may give one, or null.
 const SqlColNode* looseTextIn(const SqlValExp& exp) {
   if (exp.setFunctions & kSetCount) return nullptr;
   for (const SqlValExp* given : resultsOfChoice(exp))
@@ -83,21 +84,21 @@ const SqlColNode* looseTextIn(const SqlValExp& exp) {
   return isLooseText(exp) ? exp.column() : nullptr;
 }
 
-bool isMixedText(const SqlValExp& exp) {
-  return isLooseText(exp) && exp.column()->traits & kColumnIsMixed;
+bool mayBeNumberOrText(const SqlValExp& exp) {
+  return isLooseText(exp) && exp.column()->traits & kColumnHasNumbers;
 }
 
-// The rest is for a reference `exp` to a column of texts that takes anything, or for a subquery
-// that gives it. It `isMixed` if the column holds numbers, too. These tell whether its place leaves
-// no doubt that the texts are meant.
+// The rest is for a reference `exp` to a loose column of texts, or for a subquery that gives it. It
+// `hasNumbers` if the column holds numbers, too. These tell whether its place leaves no doubt that
+// the texts are meant.
 
-bool isClearBeside(const SqlValExp& other, bool isOrder, bool isMixed) {
+bool isClearBeside(const SqlValExp& other, bool isOrder, bool hasNumbers) {
   if (const SqlStmtNode* const list = other.query(); list && !list->isQuery())
     return !list->rows.find([&](const SqlUpdateSetList* row) {
-      return !isClearBeside(*row->front()->value, isOrder, isMixed);
+      return !isClearBeside(*row->front()->value, isOrder, hasNumbers);
     });
   if (isNumber(other.resultType.code)) return !isComparedAsNumber(other, isOrder);
-  return !(isOrder && isMixed && isMixedText(other));
+  return !(isOrder && hasNumbers && mayBeNumberOrText(other));
 }
 
 // Beside a NUMBER, SQLite takes the 0400 of a TEXT for 400. refuseTextOfNumber is for what is
@@ -115,48 +116,48 @@ bool makesNumberOf(const SqlValExp& exp, const SqlValExp& other) {
          !beside.holds(SqlValType::kLiteral) && !beside.holds(SqlValType::kParam);
 }
 
-bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool isMixed) {
+bool isClearIn(const SqlCond& cond, const SqlValExp& exp, bool hasNumbers) {
   if (cond.op & (kOpLike | kOpIsNull | kOpExists | kOpUnique)) return true;
   const bool isOrder = cond.op & kOpOrder;
   for (const SqlValExp* other : {cond.left, cond.right, cond.third}) {
     if (!other || (other == cond.left) == (&exp == cond.left)) continue;
-    if (isMixed && makesNumberOf(exp, *other)) return false;
+    if (hasNumbers && makesNumberOf(exp, *other)) return false;
     const bool isClear = exp.query() || exp.setFunctions
-                             ? !isNumber(other->resultType.code) && !(isOrder && isMixed)
-                             : isClearBeside(*other, isOrder, isMixed);
+                             ? !isNumber(other->resultType.code) && !(isOrder && hasNumbers)
+                             : isClearBeside(*other, isOrder, hasNumbers);
     if (!isClear) return false;
   }
   return true;
 }
 
-bool isClear(const SqlValExp& exp, bool isMixed);
+bool isClear(const SqlValExp& exp, bool hasNumbers);
 
 // For an item of `query`, which may be a member of a UNION.
-bool isClearItem(const SqlStmtNode& query, const SqlValExp& item, bool isMixed) {
+bool isClearItem(const SqlStmtNode& query, const SqlValExp& item, bool hasNumbers) {
   const SqlStmtNode* first = &query;
   while (first->parent && first->parent->kind == SqlNodeKind::kStmt) {
     const auto& outer = static_cast<const SqlStmtNode&>(*first->parent);
     if (outer.source == first)
-      return !isMixed || !takesAnything(*outer.insertColumns[item.selectPosition]);
+      return !hasNumbers || !isLoose(*outer.insertColumns[item.selectPosition]);
     first = &outer;
   }
   const bool isOperand = first->parent && first->parent->kind == SqlNodeKind::kVal;
-  return !isOperand || isClear(static_cast<const SqlValExp&>(*first->parent->parent), isMixed);
+  return !isOperand || isClear(static_cast<const SqlValExp&>(*first->parent->parent), hasNumbers);
 }
 
-bool isClear(const SqlValExp& exp, bool isMixed) {
+bool isClear(const SqlValExp& exp, bool hasNumbers) {
   if (exp.setFunctions & kSetCount) return true;
-  if (exp.setFunctions & (isMixed ? ~kSetDistinct : kSetSum | kSetAvg)) return false;
+  if (exp.setFunctions & (hasNumbers ? ~kSetDistinct : kSetSum | kSetAvg)) return false;
   const SqlNode* const place = exp.parent;
   if (exp.negated || !place) return !exp.negated;
   // Texts alone may all be numbers that PHP has stored. Beside an INTEGER, 12.5 would count as 12.
   const auto isClearOperand = [&] {
     const SqlValExp& whole = *findAncestor<SqlValExp>(exp.parent);
     const XoType type = whole.setFunctions & kSetCount ? whole.operandType : whole.resultType.code;
-    return !isMixed && !isInteger(type) && (!isText(type) || isClear(whole, false));
+    return !hasNumbers && !isInteger(type) && (!isText(type) || isClear(whole, false));
   };
   switch (place->kind) {
-    case SqlNodeKind::kCond: return isClearIn(static_cast<const SqlCond&>(*place), exp, isMixed);
+    case SqlNodeKind::kCond: return isClearIn(static_cast<const SqlCond&>(*place), exp, hasNumbers);
     case SqlNodeKind::kScalarCall: {
       const auto& call = static_cast<const SqlScalarCall&>(*place);
       const SqlScalarDesc* const function = call.function;
@@ -167,29 +168,29 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
         if (call.arguments[i] == &exp && function->mayGive(i, count)) return isClearOperand();
       // ABS and ROUND make a text of one, which sorts as such. To DECODE(x, 12, 'a') 12.5 is 12.
       const bool isSought = function->result == ResultIs::kDecoded;
-      return !isMixed && function->typingArgument() != 1 &&
+      return !hasNumbers && function->typingArgument() != 1 &&
              !(isSought && isNumber(call.arguments[1]->resultType.code));
     }
     case SqlNodeKind::kCase: {
       const auto& choice = static_cast<const SqlCase&>(*place);
       if (choice.operand != &exp) return isClearOperand();
-      return !isMixed && !choice.whens.find([](const SqlCaseWhen* when) {
+      return !hasNumbers && !choice.whens.find([](const SqlCaseWhen* when) {
         return !isClearBeside(*when->match, false, false);
       });
     }
     case SqlNodeKind::kCaseWhen: {
       const bool isCompared = static_cast<const SqlCaseWhen&>(*place).match == &exp;
-      return isCompared ? !isMixed : isClearOperand();
+      return isCompared ? !hasNumbers : isClearOperand();
     }
     case SqlNodeKind::kStmt: {
       const auto& query = static_cast<const SqlStmtNode&>(*place);
       const bool isItem = query.selectList.find([&](auto* item) { return item == &exp; });
-      return !isItem || isClearItem(query, exp, isMixed);  // or a key, by its texts
+      return !isItem || isClearItem(query, exp, hasNumbers);  // or a key, by its texts
     }
     // The database itself puts a column into another, but not what a query gives.
     case SqlNodeKind::kUpdateSet:
-      return !exp.query() || !isMixed ||
-             !takesAnything(*static_cast<const SqlUpdateSet&>(*place).column);
+      return !exp.query() || !hasNumbers ||
+             !isLoose(*static_cast<const SqlUpdateSet&>(*place).column);
     // price + tax may mean numbers, but name + ' ' + price is a text.
     case SqlNodeKind::kValExp: {
       const auto& sum = static_cast<const SqlValExp&>(*place);
@@ -203,7 +204,7 @@ bool isClear(const SqlValExp& exp, bool isMixed) {
 // says. Nor does '+49' equal the 49 that SQLite makes of it in a NUMBER.
 bool takesNoDigits(const SqlValExp& exp, uint32_t op) {
   const SqlColNode* const column = op & (kOpOrder | kOpEqual | kOpIn) ? looseTextIn(exp) : nullptr;
-  return column && column->traits & kColumnIsMixed &&
+  return column && column->traits & kColumnHasNumbers &&
          (op & kOpOrder || column->traits & kColumnMakesNumbers);
 }
 
@@ -221,12 +222,17 @@ void refuseTextOfNumber(const Value& value) {
 
 }  // namespace
 
+bool isLoose(const SqlColNode& column) { return column.traits & kColumnIsLoose; }
+bool isReading(const SqlColNode& column) {
+  return column.traits & (kColumnReadAsStored | kColumnReadAsNumber | kColumnReadAsInteger);
+}
+
 uint32_t traitsOfResult(const SqlStmtNode& query, int position) {
   const SqlColNode* const column = query.selectList[position]->column();
   uint32_t traits = column ? column->traits & kColumnIsMoney : 0;
   for (const SqlStmtNode* member = &query; member; member = member->nextUnion)
     if (const SqlColNode* source = looseTextIn(*member->selectList[position]))
-      traits |= source->traits & (kColumnTakesAnything | kColumnIsMixed | kColumnMakesNumbers);
+      traits |= source->traits & (kColumnIsLoose | kColumnHasNumbers | kColumnMakesNumbers);
   return traits;
 }
 
@@ -244,9 +250,8 @@ void checkCompared(const SqlValNode& marker, const Value& given, XoType givenTyp
 void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target) {
   SqlValExp& item = *query.selectList[place];
   if (isColumn(item) && isLooseInDatabase(*item.column()) && !item.column()->isCorrelated() &&
-      (takesAnything(target) || isBinary(target.type.code)) && !query.nextUnion &&
-      !query.distinct && query.groupBy.empty() && !query.having &&
-      !hasSetFunction(&query.selectList))
+      (isLoose(target) || isBinary(target.type.code)) && !query.nextUnion && !query.distinct &&
+      query.groupBy.empty() && !query.having && !hasSetFunction(&query.selectList))
     readAs(v, item, kColumnReadAsStored, item.column()->type);
 }
 
@@ -314,12 +319,12 @@ void requireClearMeaning(SqlStmtNode& root) {
   for (const SqlTableNode* table : nodesOf<SqlTableNode>(&root))
     if (table->flags & kTableMerged) return;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(&root))
-    if (isLooseText(*exp) && !isClear(*exp, isMixedText(*exp))) refuseLooseText(*exp);
+    if (isLooseText(*exp) && !isClear(*exp, mayBeNumberOrText(*exp))) refuseLooseText(*exp);
 }
 
 void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other) {
   const XoType own = item.resultType.code;
-  if (isMixedText(item) && !isText(other.code)) refuseLooseText(item);
+  if (mayBeNumberOrText(item) && !isText(other.code)) refuseLooseText(item);
   if (!isColumn(item) || !isLooseInDatabase(*item.column())) return;
   const bool isOpen = item.column()->traits & kColumnIsEmpty;
   const bool fits =

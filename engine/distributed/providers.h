@@ -31,24 +31,24 @@ struct ConnectionInformation {
 };
 
 // What is known of a column beside DAM_COLUMN_*. Others ask by the functions in
-// provider/distribution.h.
+// provider/loose_columns.h and provider/stored_forms.h.
 enum ColumnTraits {
   kColumnIsNumbered = 0x10000,      // a new row gets the next number
   kColumnIsUuid = 0x20000,          // equal values have the same text
   kColumnIsAddress = 0x40000,       // a CAST to a text adds a mask
   kColumnIsMoney = 0x80000,         // read and written as a number
   kColumnIsEnum = 0x100000,         // compared as its text
-  kColumnTakesAnything = 0x200000,  // whatever its type
-  kColumnIsMixed = 0x400000,        // holds texts, and also numbers or pictures
+  kColumnIsLoose = 0x200000,        // whatever its type
+  kColumnHasNumbers = 0x400000,     // holds texts, and also numbers or pictures
   kColumnIsEmpty = 0x800000,        // so far, so that its type is open
   kColumnMakesNumbers = 0x1000000,  // of the texts '+49' and '0400'
   kColumnKeepsTexts = 0x2000000,    // beside bytes
   kColumnIsComputed = 0x4000000,    // by a view
   kColumnIsConverted = 0x8000000,   // another data source computes by its own type
 
-  // What a reference wants of a column that takes anything, unless it is its type's value: the
-  // value as it is stored, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits of
-  // a long key, so there is also the integer. Such a column of the table follows its own.
+  // What a reference wants of a loose column, unless it is its type's value: the value as it is
+  // stored, or its number, which a text such as N/A hasn't. A DOUBLE lacks digits of a long key, so
+  // there is also the integer. Such a column of the table follows its own.
   kColumnReadAsStored = 0x10000000,
   kColumnReadAsNumber = 0x20000000,
   kColumnReadAsInteger = 0x40000000,
@@ -62,7 +62,7 @@ struct CatalogColumn {
   int size = 0, scale = 0;
   bool nullable = true;
   // `type` only stands in for one that the engine lacks, so the database compares it differently.
-  bool foreign = false;
+  bool hasUnknownType = false;
   uint32_t traits = 0;           // ColumnTraits and DAM_COLUMN_* bits
   int role = kProcResultColumn;  // of a procedure's
 
@@ -149,7 +149,7 @@ class DamDbIpInterface {
   // Fails if the times in a column of the last `columns` are another zone's.
   virtual void requireTrueTimes(Name /*table*/, Name /*column*/) {}
   // Whether the database would compare values of a column of this type otherwise than the engine.
-  virtual bool hasOddValues(Name /*table*/, Name /*column*/, XoType) { return false; }
+  virtual bool hasLooseValues(Name /*table*/, Name /*column*/, XoType) { return false; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }
   virtual std::vector<CatalogKeyColumn> primaryKey(Name) { return {}; }
   // The keys that refer to the table, or those by which it refers to others.

@@ -4,6 +4,8 @@
 
 #include "engine/base/trace.h"
 #include "engine/exec/direct_reader.h"
+#include "engine/provider/loose_columns.h"
+#include "engine/provider/stored_forms.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
@@ -131,7 +133,7 @@ void SqlWriter::selectList(const TableGroup& group) {
         put("NULL");
       else if (column)
         formatColumnValue(*column);
-      else if ((isOfGroup || isDistinct) && target_.isForeign(*exp))
+      else if ((isOfGroup || isDistinct) && target_.hasUnknownType(*exp))
         toTellApart(*exp);
       else
         result(*exp, isOfGroup);
@@ -146,7 +148,7 @@ void SqlWriter::selectList(const TableGroup& group) {
       hasRareCharacter(platform::toUtf8(out_.text)) || std::ranges::any_of(out_.parameters, isRare);
 }
 
-void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd, bool isExact) {
+void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, LooseText loose, bool isExact) {
   const Target::Inside inside(target_, query);
   std::vector<TableGroup::Member> members;
   for (const SqlTableNode* table : query.tables)
@@ -156,7 +158,7 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues, OddText odd, bool
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      exactly(isExact, [&] { formatValueExpression(*item, XO_TYPE_NONE, odd); });
+      exactly(isExact, [&] { formatValueExpression(*item, XO_TYPE_NONE, loose); });
     }
   } else {
     put("(SELECT 1");
@@ -263,14 +265,14 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     put(std::exchange(opening, ", "));
     SqlValExp& meant = meaningOf(*key, group.query);
     const XoType type = meant.resultType.code;
-    const bool wrapped = target_.isForeign(meant) ||
+    const bool wrapped = target_.hasUnknownType(meant) ||
                          (isFloating(type) && !dialect.beforeFloating.empty()) ||
                          (group.query.distinct && needsExact(type, kOpEqual));
     // A select item goes by its number, unless the dialect's wrapping has given it another order.
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(formatted("%d", key->column()->resultPosition + 1));
     } else {
-      target_.isForeign(meant) ? toTellApart(meant) : written(meant);
+      target_.hasUnknownType(meant) ? toTellApart(meant) : written(meant);
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     const char* const direction = descending                                   ? " DESC"
@@ -278,9 +280,9 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
                                                                                : "";
     put(direction);
     // The sizes S and M among numbers are no numbers, but not in a muddle either.
-    if (mayBeOddText(meant)) {
+    if (mayBeLooseText(meant)) {
       put(", ");
-      written(meant, OddText::kStays);
+      written(meant, LooseText::kStays);
       put(direction);
     }
     // The engine sorts NULL first. Asking for that where there is no NULL would keep an index from
@@ -315,7 +317,7 @@ bool keepsColumn(const SqlUpdateSet& assignment) {
   const SqlColNode& target = *assignment.column;
   return source && !source->isCorrelated() &&
          (source->columnNumber == target.columnNumber ||
-          (takesAnything(*source) && (takesAnything(target) || isText(target.type.code))));
+          (isLoose(*source) && (isLoose(target) || isText(target.type.code))));
 }
 
 DatabaseText SqlWriter::updateOrDelete(SqlStmtNode& node) {

@@ -44,7 +44,7 @@ class SqlWriter {
   using Members = std::span<const TableGroup::Member>;
 
   // What a text such as 12a is that SQLite has stored among numbers: no number, or itself.
-  enum class OddText { kIsNull, kStays };
+  enum class LooseText { kIsNull, kStays };
 
   void add(std::u16string_view text) { out_.text += text; }
   void add(std::string_view text);
@@ -66,7 +66,7 @@ class SqlWriter {
   void selectList(const TableGroup& group);
   void result(SqlValExp& exp, bool isOfGroup);
   // With `isExact`, the texts that it selects are compared by their characters.
-  void subquery(SqlStmtNode& query, bool readsValues, OddText odd = OddText::kIsNull,
+  void subquery(SqlStmtNode& query, bool readsValues, LooseText loose = LooseText::kIsNull,
                 bool isExact = false);
   void nameTables(Members members);
   void formatTableReference(const SqlTableNode& table);
@@ -108,12 +108,12 @@ class SqlWriter {
   void formatCompared(const Value& value, const SqlCond& cond);
 
   // ---- Values and expressions
-  // `odd` is for the expression itself, if it is a column.
+  // `loose` is for the expression itself, if it is a column.
   void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE,
-                             OddText odd = OddText::kIsNull);
+                             LooseText loose = LooseText::kIsNull);
   bool mayBeEmptyText(const SqlColNode& column) const;
-  bool mayBeOddText(const SqlValExp& exp) const;
-  void written(SqlValExp& exp, OddText odd = OddText::kIsNull);
+  bool mayBeLooseText(const SqlValExp& exp) const;
+  void written(SqlValExp& exp, LooseText loose = LooseText::kIsNull);
   void call(const SqlScalarCall& call);
   // Its results are left to `write`.
   void formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write);

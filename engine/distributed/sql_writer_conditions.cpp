@@ -220,7 +220,7 @@ void SqlWriter::range(const SqlCond& cond) {
     for (const Spelling& quantifier : kQuantifierWords) {
       if (cond.op & quantifier.bit) put(quantifier.word);
     }
-    return subquery(query, true, isOfColumn ? OddText::kStays : OddText::kIsNull, isExact);
+    return subquery(query, true, isOfColumn ? LooseText::kStays : LooseText::kIsNull, isExact);
   }
   const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
   std::vector<Value> values(found.begin(), found.end());
@@ -352,8 +352,8 @@ void SqlWriter::byBytes(SqlValExp& exp, const SqlCond& cond) {
 
 void SqlWriter::toTellApart(SqlValExp& exp) {
   // To MariaDB an ENUM is its text beside another one, and only without a CAST an index helps.
-  if (!target_.isForeign(exp) || exp.column()->traits & kColumnIsEnum)
-    return written(exp, OddText::kStays);
+  if (!target_.hasUnknownType(exp) || exp.column()->traits & kColumnIsEnum)
+    return written(exp, LooseText::kStays);
   // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
   const bool isAddress = exp.column()->traits & kColumnIsAddress;
   put(isAddress ? "abbrev(" : "CAST(");
@@ -363,7 +363,7 @@ void SqlWriter::toTellApart(SqlValExp& exp) {
 
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const Dialect& dialect = target_.dialect();
-  if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) return toTellApart(exp);
+  if (target_.hasUnknownType(exp) && !(cond.op & kOpIsNull)) return toTellApart(exp);
   if (target_.isWritten(exp, cond)) {
     const bool asNumber = target_.isBoolean(exp) && !(cond.op & kOpIsNull);
     put(asNumber ? dialect.beforeBoolean : "");

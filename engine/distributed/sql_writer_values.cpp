@@ -5,6 +5,7 @@
 #include "engine/base/strings.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/eval/comparison.h"
+#include "engine/provider/loose_columns.h"
 #include "engine/tree/spelling.h"
 #include "engine/types/date_time.h"
 
@@ -54,15 +55,15 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 }  // namespace
 
 // `context` is the type of the operation that it is an operand of.
-void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, OddText odd) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, odd);
+void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, LooseText loose) {
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, loose);
   const Value value = valueOf(exp, context);
   // PostgreSQL finds no operator for two NULLs without a type.
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put("CAST(NULL AS INTEGER)") : formatLiteral(value);
 }
 
-void SqlWriter::written(SqlValExp& exp, OddText odd) {
+void SqlWriter::written(SqlValExp& exp, LooseText loose) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
   // This gives the whole part of an average, unless SQLite's integers have fractions. Then it has
   // one, too, and fails the fetch.
@@ -86,7 +87,7 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
                        needsExact(exp.operandType, relation);
   put(isExact ? target_.dialect().beforeExact : "");
   SqlValExp operand = operandOf(exp);
-  if (exp.setFunctions & kSetDistinct && target_.isForeign(operand)) {
+  if (exp.setFunctions & kSetDistinct && target_.hasUnknownType(operand)) {
     toTellApart(operand);
   } else if (exp.call) {
     call(*exp.call);
@@ -105,7 +106,7 @@ void SqlWriter::written(SqlValExp& exp, OddText odd) {
     const bool isMoney = target_.isMoney(*exp.column());
     const bool mayBeEmpty = exp.column() != soughtColumn_ && mayBeEmptyText(*exp.column());
     // Of a number and a text SQLite's MIN gives the number, and of two texts here the empty one.
-    const bool staysText = odd == OddText::kStays && !exp.setFunctions;
+    const bool staysText = loose == LooseText::kStays && !exp.setFunctions;
     const bool isOfNumbers = mayBeEmpty && !staysText && isNumber(exp.column()->type.code);
     put(isMoney ? "CAST(" : mayBeEmpty ? "NULLIF(" : "", isOfNumbers ? "MIN(" : "");
     formatColumnValue(*exp.column());
@@ -154,13 +155,13 @@ void SqlWriter::formatCase(const SqlCase& node, const std::function<void(SqlValE
   put(" END ");
 }
 
-// SQLite's columns without a clear type hold any values. Of a text such as N/A, CAST makes 0, and
-// of 12abc 12, neither of which equals it. And 12.0 is a number as 12 is, which the engine compares
-// with the texts beside it.
+// SQLite's loose columns hold any values. Of a text such as N/A, CAST makes 0, and of 12abc 12,
+// neither of which equals it. And 12.0 is a number as 12 is, which the engine compares with the
+// texts beside it.
 void SqlWriter::formatColumnValue(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
   const bool isTyped = !isReading(column);
-  if (isTyped && !(column.traits & kColumnIsMixed)) return formatColumn(reference);
+  if (isTyped && !(column.traits & kColumnHasNumbers)) return formatColumn(reference);
   const char* const type = column.traits & kColumnReadAsNumber ? "NUMERIC" : "INTEGER";
   const size_t start = out_.text.size();
   formatColumn(reference);

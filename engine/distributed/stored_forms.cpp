@@ -1,8 +1,9 @@
-// How columns of other databases store what they are given, and what else others ask about them.
+#include "engine/provider/stored_forms.h"
+
 #include <cmath>
 
 #include "engine/distributed/providers.h"
-#include "engine/provider/distribution.h"
+#include "engine/provider/loose_columns.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -26,7 +27,7 @@ bool keepsText(const SqlColNode& column, const Value& given) {
 // SQLite makes 0 of 7 / 10, but 0.7 of 7.0 / 10.0.
 Value numberAmongNumbers(const SqlColNode& column, const Value& value) {
   // A long key would lose digits on its way into a NUMERIC, which is a DOUBLE here.
-  const XoType type = takesAnything(column) ? column.type.code : XoType{SQL_BIGINT};
+  const XoType type = isLoose(column) ? column.type.code : XoType{SQL_BIGINT};
   Arena arena;
   Value number;
   if (!value.isLiteral() || !isText(value.type) || !(isFloating(type) || type == SQL_BIGINT) ||
@@ -51,31 +52,27 @@ Value withoutDecimal(const Value& value) {
 }  // namespace
 
 bool isNumbered(const SqlColNode& column) { return column.traits & kColumnIsNumbered; }
-bool takesAnything(const SqlColNode& column) { return column.traits & kColumnTakesAnything; }
-bool isReading(const SqlColNode& column) {
-  return column.traits & (kColumnReadAsStored | kColumnReadAsNumber | kColumnReadAsInteger);
-}
 
 XoType typeStoredIn(const SqlColNode& column, XoType given) {
-  if (!takesAnything(column))
+  if (!isLoose(column))
     return !keepsNumbers(column) ? column.type.code : isInteger(given) ? given : XoType{SQL_DOUBLE};
   const bool staysAsGiven = isInteger(given) || isText(given) || isBinary(given);
   return staysAsGiven ? given : isNumber(given) ? SQL_DOUBLE : SQL_VARCHAR;
 }
 
 std::pair<Value, XoType> storedIn(const SqlColNode& column, const Value& given, bool isCopied) {
-  const bool seeksNumber = takesAnything(column) ? !isCopied : keepsNumbers(column);
+  const bool seeksNumber = isLoose(column) ? !isCopied : keepsNumbers(column);
   Value value = seeksNumber ? numberAmongNumbers(column, given) : given;
-  if (takesAnything(column) || keepsNumbers(column)) value = withoutDecimal(value);
+  if (isLoose(column) || keepsNumbers(column)) value = withoutDecimal(value);
   return {value, keepsText(column, value) ? value.type : typeStoredIn(column, value.type)};
 }
 
 XoType typeOfStoredMarker(const SqlColNode& column, const Value& given, XoType givenType,
                           XoType described, const std::function<XoType()>& typeOfNumber) {
   if (keepsText(column, given)) return given.type;
-  if (!takesAnything(column) && !keepsNumbers(column)) return described;
+  if (!isLoose(column) && !keepsNumbers(column)) return described;
   // Exact numbers, such as a BIGINT, arrive as CHAR, and PHP's as another text.
-  const bool mayBeNumber = givenType == SQL_CHAR || (isText(givenType) && !takesAnything(column));
+  const bool mayBeNumber = givenType == SQL_CHAR || (isText(givenType) && !isLoose(column));
   return typeStoredIn(column, mayBeNumber && !given.isNull() ? typeOfNumber() : givenType);
 }
 

@@ -316,18 +316,18 @@ bool Target::tellsTextsApart(const SqlCond& cond) {
 bool Target::canGroupBy(SqlValExp& exp) {
   const XoType type = exp.resultType.code;
   if (isBoolean(exp)) return dialect().comparesBooleans;
-  if (isForeign(exp))
+  if (hasUnknownType(exp))
     return isText(type) && !isTranslated(exp.column()) && !dialect().textType.empty() &&
            !dialect().storesAnything;
   return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
 }
 
-bool Target::isForeign(const SqlValExp& exp) const {
+bool Target::hasUnknownType(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
 }
 
 bool Target::isUuid(const SqlValExp& exp) const {
-  return !dialect().textType.empty() && isForeign(exp) && exp.column()->traits & kColumnIsUuid;
+  return !dialect().textType.empty() && hasUnknownType(exp) && exp.column()->traits & kColumnIsUuid;
 }
 
 bool Target::isMoney(const SqlColNode& column) const {
@@ -342,9 +342,9 @@ bool Target::isBoolean(const SqlValExp& exp) const {
 bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
   const bool ownColumn = isPlainColumn(operand) && isOwn(*operand.column());
   // The date N/A of SQLite's is not NULL, nor a date.
-  const bool isOdd = isForeign(operand) &&
-                     (isDateTime(operand.resultType.code) || operand.resultType.code == SQL_BIT);
-  if (cond.op & kOpIsNull) return (ownColumn && !isOdd) || isWritten(operand);
+  const bool mayBeLoose = hasUnknownType(operand) && (isDateTime(operand.resultType.code) ||
+                                                      operand.resultType.code == SQL_BIT);
+  if (cond.op & kOpIsNull) return (ownColumn && !mayBeLoose) || isWritten(operand);
   if (isBoolean(operand) && isInteger(cond.compareType)) return dialect().comparesBooleans;
   const auto isConstant = [&](SqlValExp* other) {
     return !other || (isFixed(*other) && nodesOf<SqlColNode>(other).empty());
@@ -355,7 +355,7 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
                                 dialect().hasStrictTypes && isConstant(cond.right) &&
                                 isConstant(cond.third);
   if (!isDateBesideTime && !comparesAs(operand.resultType.code, cond.compareType)) return false;
-  if (isForeign(operand)) {
+  if (hasUnknownType(operand)) {
     // These are equal if their texts are.
     if (isUuid(*cond.left) && (cond.op == kOpEqual ? isUuid(*cond.right) || isFixed(*cond.right)
                                                    : cond.op == kOpIn && rangeOf(cond))) {
@@ -438,7 +438,8 @@ bool Target::isInList(std::span<SqlLogicExp* const> alternatives) {
   const SqlCond* first = alternatives.front()->cond;
   // Some databases give the values of a list one type, in which a REAL is no longer itself.
   return first && first->compareType != SQL_REAL &&
-         (!isForeign(*first->left) || isUuid(*first->left)) && isWritten(*first->left, *first) &&
+         (!hasUnknownType(*first->left) || isUuid(*first->left)) &&
+         isWritten(*first->left, *first) &&
          std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
            return each->cond && each->cond->op == kOpEqual &&
                   each->cond->compareType == first->compareType &&

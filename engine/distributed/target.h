@@ -58,7 +58,7 @@ class Target {
   bool isWritten(SqlValExp& operand, const SqlCond& cond);
   // Whether it is a column of the text's tables whose type the engine lacks. Its text is compared,
   // and only with values that no row decides.
-  bool isForeign(const SqlValExp& exp) const;
+  bool hasUnknownType(const SqlValExp& exp) const;
   bool isUuid(const SqlValExp& exp) const;
   // As Dialect::hasMoney says.
   bool isMoney(const SqlColNode& column) const;

@@ -156,7 +156,8 @@ bool planTranslation(DamStmt& statement) {
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
     for (SqlCond* cond : nodesOf<SqlCond>(&global))
       nameCallsBesideCodes(*statement.queryTree, *cond);
-    for (SqlColNode* column : connection.oddColumnsIn(global)) column->operatorSupport &= ~kOpEqual;
+    for (SqlColNode* column : connection.columnsWithLooseValues(global))
+      column->operatorSupport &= ~kOpEqual;
     return false;
   }
   TRACE(TM_CALL, "damdqp_prepare_stmt() called. giMaxTranslatedQueryLen=%d",

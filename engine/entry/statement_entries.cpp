@@ -4,7 +4,7 @@
 
 #include "engine/entry/catalog_texts.h"
 #include "engine/entry/handles.h"
-#include "engine/provider/distribution.h"
+#include "engine/provider/stored_forms.h"
 #include "platform/scoped_value.h"
 
 using namespace engine;

@@ -2,10 +2,8 @@
 // engine/distributed answers. `DamConn::distribution` is null on every other connection.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "engine/tree/nodes.h"
@@ -16,7 +14,6 @@ namespace engine {
 class Execution;
 class RemoteReader;
 class RowStream;
-struct Validation;
 
 class Distribution {
  public:
@@ -48,47 +45,6 @@ class Distribution {
  protected:
   ~Distribution() = default;
 };
-
-// ---- Columns of other databases
-//
-// SQLite's columns hold values of any type, and some types of others are none here. These functions
-// know what that means for a statement; of any other column nothing is special.
-
-bool isNumbered(const SqlColNode& column);  // a new row gets the next number
-// What the column holds, tells only the type that it seems to have. It takes a text and a number as
-// they are given: 01234 must keep its zero, and SQLite finds no number that has become a text.
-bool takesAnything(const SqlColNode& column);
-// Whether it is only another way to read a column of its table.
-bool isReading(const SqlColNode& column);
-// What SqlColNode::traits has of a result column of a query in FROM.
-uint32_t traitsOfResult(const SqlStmtNode& query, int position);
-
-// The type in which a value of the type `given` is stored.
-XoType typeStoredIn(const SqlColNode& column, XoType given);
-// What becomes of a value before it is stored, and the type that it is then converted to.
-std::pair<Value, XoType> storedIn(const SqlColNode& column, const Value& given, bool isCopied);
-// The same type for a marker, which is described with the type `described`. A text may say a
-// number, whose type `typeOfNumber` tells.
-XoType typeOfStoredMarker(const SqlColNode& column, const Value& given, XoType givenType,
-                          XoType described, const std::function<XoType()>& typeOfNumber);
-// For a marker of a comparison. Beside numbers and texts, fails for a text that says a number: PHP
-// gives all values as texts, and 95 is more than '100'.
-void checkCompared(const SqlValNode& marker, const Value& given, XoType givenType);
-
-// For an item of `query` that an INSERT or UPDATE puts into `target`: the values of one of SQLite's
-// columns without a clear type go into another as they are stored.
-void storeSelected(const Validation& v, SqlStmtNode& query, int place, const SqlColNode& target);
-// A single text makes such a column one of texts. But x > 100 means its numbers, and as texts 95
-// would be more. A group has only the columns that it was made by.
-void compareAsNumbers(const Validation& v, SqlCond& cond, bool isOfGroup);
-// Fails unless each other use of such a column is one of its texts, or of what the statement gives
-// or stores as it is.
-void requireClearMeaning(SqlStmtNode& root);
-// Says so for a reference that is about to fail as it is a text, which it may only seem to be.
-void refuseLooseText(const SqlValExp& exp);
-// Such a column is a text until it has values, also if it will be numbers or pictures, as that of
-// the other query of a UNION is.
-void takeTypeBeside(const Validation& v, SqlValExp& item, const SqlTypeInfo& other);
 
 // What the callbacks see of a text that a database's provider is running.
 class DatabaseExchange {

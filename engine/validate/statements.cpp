@@ -6,6 +6,7 @@
 #include "engine/eval/functions/function_table.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/stored_forms.h"
 #include "engine/tree/copy.h"
 #include "engine/tree/type_names.h"
 #include "engine/validate/validate.h"
@@ -52,8 +53,7 @@ void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.caseExp) exp.caseExp->isStored = true;
   if (exp.call) exp.call->resultType = XO_TYPE_ANY;
   // DISTINCT compares all values in one type, and another database stores or gives them in one.
-  if (differ && !isText(exp.resultType.code) && !takesAnything(column))
-    exp.resultType = column.type;
+  if (differ && !isText(exp.resultType.code) && !isLoose(column)) exp.resultType = column.type;
 }
 
 // The same for what a query gives. A group has the type by which its rows were put together, and a
@@ -65,7 +65,7 @@ void storeItem(const Validation& v, SqlStmtNode& query, int place, const SqlColN
 }
 
 void describeStoredMarker(SqlParam& marker, const SqlColNode& column) {
-  if (!takesAnything(column)) return describeMarker(marker, column.type);
+  if (!isLoose(column)) return describeMarker(marker, column.type);
   // Many programs convert a value to the type that they are told, and any fits into a text.
   constexpr int kRoom = 65535;
   describeMarker(marker, {.code = SQL_VARCHAR, .length = kRoom, .precision = kRoom, .nullable = 1},

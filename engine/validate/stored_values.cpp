@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "engine/base/connection.h"
-#include "engine/provider/distribution.h"
+#include "engine/provider/stored_forms.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "engine/validate/validate.h"

@@ -8,7 +8,7 @@
 #include "engine/base/advice.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
-#include "engine/provider/distribution.h"
+#include "engine/provider/loose_columns.h"
 #include "engine/tree/factory.h"
 #include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"

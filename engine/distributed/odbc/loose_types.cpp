@@ -42,26 +42,27 @@ void giveType(const OdbcSession& session, CatalogColumn& column, XoType type) {
 
 void giveTypeOfValues(const OdbcSession& session, CatalogColumn& column, Kind kind) {
   if (column.type == SQL_LONGVARBINARY && holdsPictures(kind)) {
-    column.foreign = false;
+    column.hasUnknownType = false;
     return;
   }
-  if (!column.foreign && isAsDeclared(column.type, kind)) {
+  if (!column.hasUnknownType && isAsDeclared(column.type, kind)) {
     if (column.type == SQL_DOUBLE && kind == Kind::kIntegers) giveType(session, column, SQL_BIGINT);
     return;
   }
   // SQLite compares them as texts, by the first SELECT.
-  if (!column.foreign && isText(column.type)) kind = Kind::kMixed;
+  if (!column.hasUnknownType && isText(column.type)) kind = Kind::kTextsAndNumbers;
   const XoType type = typeOf(kind);
-  column.foreign = type == SQL_VARCHAR;
+  column.hasUnknownType = type == SQL_VARCHAR;
   giveType(session, column, type);
-  column.traits |= kColumnTakesAnything;
-  if (kind == Kind::kMixed || kind == Kind::kPicturesAndOthers) column.traits |= kColumnIsMixed;
+  column.traits |= kColumnIsLoose;
+  if (kind == Kind::kTextsAndNumbers || kind == Kind::kPicturesAndOthers)
+    column.traits |= kColumnHasNumbers;
   if (kind == Kind::kUnknown) column.traits |= kColumnIsEmpty;
 }
 
 bool isNumeric(const CatalogColumn& column) {
   return column.type == SQL_DOUBLE && column.traits & kColumnMakesNumbers &&
-         !(column.traits & kColumnTakesAnything);
+         !(column.traits & kColumnIsLoose);
 }
 
 // SQLite's NUMERIC, a DOUBLE here, may hold keys of 64 bits. Then the first or the last rows have
@@ -157,17 +158,18 @@ void findLooseTypes(OdbcSession& session, LooseValues& values, Name table,
       isView && std::ranges::any_of(columns, isNumeric) && readsLongKeys(session, texts);
   LooseValues::Kinds unclear;
   for (CatalogColumn& column : columns) {
-    column.foreign |= mayBeNoBlob && column.type == SQL_LONGVARBINARY;
-    if (column.foreign || (mayBeOfAnyType && (isNumber(column.type) || isText(column.type))) ||
+    column.hasUnknownType |= mayBeNoBlob && column.type == SQL_LONGVARBINARY;
+    if (column.hasUnknownType ||
+        (mayBeOfAnyType && (isNumber(column.type) || isText(column.type))) ||
         (mayHaveLongKeys && isNumeric(column)))
       unclear[column.name] =
-          column.foreign && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
+          column.hasUnknownType && column.type == SQL_DOUBLE ? Kind::kNumbers : Kind::kUnknown;
   }
   const LooseValues::Kinds kinds = values.kindsOf(table, unclear);
   for (CatalogColumn& column : columns) {
     if (!unclear.contains(column.name)) continue;
     giveTypeOfValues(session, column, kinds.at(column.name));
-    if (isView && column.traits & kColumnTakesAnything) column.traits |= kColumnIsComputed;
+    if (isView && column.traits & kColumnIsLoose) column.traits |= kColumnIsComputed;
   }
   if (isView) return;
   std::vector<std::u16string> numerics;

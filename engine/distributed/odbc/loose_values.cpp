@@ -51,9 +51,10 @@ LooseValues::Kind kindOf(std::u16string_view range) {
   using enum LooseValues::Kind;
   const char16_t lowest = range.front(), highest = range.back();
   if (highest < u'2') return lowest == u'1' ? kSmallIntegers : kNumbers;
-  if (highest < u'4') return lowest > u'0' ? kIntegers : highest == u'2' ? kNumbers : kMixed;
+  if (highest < u'4')
+    return lowest > u'0' ? kIntegers : highest == u'2' ? kNumbers : kTextsAndNumbers;
   if (lowest > u'4') return highest == u'5' ? kPictures : kLongPictures;
-  return highest > u'4' ? kPicturesAndOthers : range == u"44" ? kTexts : kMixed;
+  return highest > u'4' ? kPicturesAndOthers : range == u"44" ? kTexts : kTextsAndNumbers;
 }
 
 }  // namespace
@@ -165,17 +166,17 @@ LooseValues::Answers LooseValues::answersByReading(Name table, const Names& colu
   return answers;
 }
 
-bool LooseValues::hasOddValues(Name table, Name column, XoType type) {
-  Oddity& known = oddities_[{table, column}];
+bool LooseValues::hasLooseValues(Name table, Name column, XoType type) {
+  Look& known = looks_[{table, column}];
   const std::u16string state = stateOfData();
   if (state == known.state) return known.isFound;
   const std::u16string value = quotedForDatabase(column);
   // Conditions pass over an empty text. Others are greater than it, and numbers less.
-  const std::u16string isOdd = type == SQL_DATE
-                                   ? value + u" NOT LIKE '____-__-__' AND " + value + u" <> ''"
-                                   : value + u" > ''";
+  const std::u16string condition = type == SQL_DATE
+                                       ? value + u" NOT LIKE '____-__-__' AND " + value + u" <> ''"
+                                       : value + u" > ''";
   const std::u16string query =
-      u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + isOdd + u" LIMIT 1";
+      u"SELECT 1 FROM " + quotedForDatabase(table) + u" WHERE " + condition + u" LIMIT 1";
   known.isFound = !session_.rowsOf(query).empty();
   known.state = state;
   return known.isFound;

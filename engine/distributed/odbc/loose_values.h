@@ -25,7 +25,7 @@ class LooseValues {
     kLongPictures,
     kPicturesAndOthers,
     kTexts,
-    kMixed
+    kTextsAndNumbers
   };
   using Kinds = std::map<std::u16string, Kind>;
 
@@ -44,7 +44,7 @@ class LooseValues {
   // SQLite compares dates as texts, and pandas stores 2024-02-29 00:00:00 in a DATE column, which
   // the engine reads as 2024-02-29. To its BOOLEANs, the text 'true' that .import stores is neither
   // 1 nor 0. This tells whether a column of either type has such values.
-  bool hasOddValues(Name table, Name column, XoType type);
+  bool hasLooseValues(Name table, Name column, XoType type);
 
  private:
   struct Finding {
@@ -57,7 +57,7 @@ class LooseValues {
     bool isView = false, isLarge = false;
     std::map<std::u16string, Finding> columns;
   };
-  struct Oddity {
+  struct Look {
     std::u16string state;
     bool isFound = false;
   };
@@ -72,7 +72,7 @@ class LooseValues {
 
   OdbcSession& session_;
   std::map<std::u16string, Table> tables_;
-  std::map<std::pair<std::u16string, std::u16string>, Oddity> oddities_;
+  std::map<std::pair<std::u16string, std::u16string>, Look> looks_;
 };
 
 }  // namespace engine

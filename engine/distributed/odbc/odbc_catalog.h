@@ -24,8 +24,8 @@ class OdbcCatalog {
     return looseValues_.hasChanged(table, uses);
   }
   void requireTrueTimes(Name table, Name column) const;
-  bool hasOddValues(Name table, Name column, XoType type) {
-    return looseValues_.hasOddValues(table, column, type);
+  bool hasLooseValues(Name table, Name column, XoType type) {
+    return looseValues_.hasLooseValues(table, column, type);
   }
   std::vector<CatalogIndexColumn> indexes(Name table);
   std::vector<CatalogKeyColumn> primaryKey(Name table);

@@ -54,8 +54,8 @@ class OdbcDatabase final : public DamDbIpInterface {
   void requireTrueTimes(Name table, Name column) override {
     catalog_.requireTrueTimes(table, column);
   }
-  bool hasOddValues(Name table, Name column, XoType type) override {
-    return catalog().hasOddValues(table, column, type);
+  bool hasLooseValues(Name table, Name column, XoType type) override {
+    return catalog().hasLooseValues(table, column, type);
   }
   std::vector<CatalogIndexColumn> indexes(Name table) override { return catalog().indexes(table); }
   std::vector<CatalogKeyColumn> primaryKey(Name table) override {

@@ -176,10 +176,10 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     column.size = limited ? std::min<int64_t>(size, kUnlimitedBytes) : kUnlimitedBytes;
   } else {
     column.type = isNarrowText(sqlType) ? SQL_VARCHAR : SQL_WVARCHAR;
-    column.foreign = !isText(sqlType) || !isNameOfText(name);
+    column.hasUnknownType = !isText(sqlType) || !isNameOfText(name);
     // SQLite stores longer texts than were declared.
     const bool limited = !dialect.storesAnything && size > 0 && !isLong(sqlType) &&
-                         !column.foreign && name != u"citext" &&
+                         !column.hasUnknownType && name != u"citext" &&
                          !(typeName == u"varchar" && size == kSizeOfBareVarchar);
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
     if (dialect.storesAnything && isNameOfNumber(name)) column.type = SQL_DOUBLE;
@@ -187,7 +187,7 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
   // To SQLite these are names like any other: a UUID may be written in capitals there.
   if (dialect.storesAnything) {
     const bool isNumeric = name.starts_with(u"numeric") || isNameOfDecimal(name);
-    const bool makesNumbers = isNumeric || (column.foreign && !name.empty());
+    const bool makesNumbers = isNumeric || (column.hasUnknownType && !name.empty());
     column.traits = makesNumbers                       ? kColumnMakesNumbers
                     : column.type == SQL_LONGVARBINARY ? kColumnKeepsTexts
                                                        : 0;

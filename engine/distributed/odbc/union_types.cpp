@@ -76,7 +76,7 @@ std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string&
     odbc().ColAttributeW(handle, columns.size(), SQL_DESC_BASE_TABLE_NAME, table, sizeof table,
                          &length, nullptr);
     // What is computed is a varchar to it, too, but has no table.
-    columns.back().foreign |= table[0] == 0;
+    columns.back().hasUnknownType |= table[0] == 0;
     if (table[0] != 0 && each.typeName == u"varchar" && mayLackTypes(session, table)) return {};
   }
   return columns;
@@ -85,7 +85,7 @@ std::vector<CatalogColumn> columnsOf(OdbcSession& session, const std::u16string&
 bool areAlike(const CatalogColumn& a, const CatalogColumn& b) {
   const auto both = [&](auto isOfKind) { return isOfKind(a.type) && isOfKind(b.type); };
   const auto isWhole = [](XoType type) { return isInteger(type) && type != SQL_BIT; };
-  return a.foreign == b.foreign &&
+  return a.hasUnknownType == b.hasUnknownType &&
          (a.type == b.type || both(isWhole) || both(isFloating) || both(isText));
 }
 

@@ -2,6 +2,8 @@
 // or dates counts as NULL, and any other is neither a number nor greater than all.
 #include "engine/distributed/sql_writer.h"
 
+#include "engine/provider/loose_columns.h"
+
 namespace engine {
 namespace {
 
@@ -27,7 +29,7 @@ bool SqlWriter::mayBeEmptyText(const SqlColNode& column) const {
 }
 
 // Whether it is a column of numbers that may hold other texts, too.
-bool SqlWriter::mayBeOddText(const SqlValExp& exp) const {
+bool SqlWriter::mayBeLooseText(const SqlValExp& exp) const {
   return !exp.setFunctions && exp.column() && isNumber(exp.column()->type.code) &&
          mayBeEmptyText(*exp.column());
 }
