@@ -78,6 +78,18 @@ ErrorRecords BRADMCLT_Admin_GetErrors(const BRADMCLT_Admin& admin) {
   return admin.kind == Kind::kRemote ? errorsOfConnection(admin.connection) : admin.reasons;
 }
 
+Result BRADMCLT_Admin_Internal_SetList(BRADMCLT_Admin& admin, int32_t type, Entities entities) {
+  if (admin.kind == Kind::kInternal) admin.store[type] = std::move(entities);
+  return admin.expect(Kind::kInternal);
+}
+
+Result BRADMCLT_Admin_Internal_GetList(BRADMCLT_Admin& admin, int32_t type, Entities*& entities) {
+  const auto found = admin.store.find(type);
+  entities = found == admin.store.end() ? nullptr : &found->second;
+  if (admin.kind != Kind::kInternal) return Result::InvalidArgument;
+  return entities ? Result::Success : Result::Failed;
+}
+
 // ---- Requests ----
 
 namespace {
@@ -138,6 +150,13 @@ Result BRADMCLT_Admin_FindMatching(BRADMCLT_Admin& admin, BRADMCLT_AdminList* li
   return BRADMCLT_Admin_DoSubVerb(admin, list,
                                   allAttributes ? AdminVerb::ListEntities : AdminVerb::ListKeys,
                                   type, {}, filter, &result);
+}
+
+Result BRADMCLT_Admin_Entity_FindKeyValues(BRADMCLT_Admin& admin, BRADMCLT_AdminList* list,
+                                           int32_t type, const AttributeList& keys,
+                                           AttributeList& result) {
+  return BRADMCLT_Admin_DoSubVerb(admin, list, AdminVerb::FindAttributes, type, keys, {}, nullptr,
+                                  &result);
 }
 
 Result BRADMCLT_Admin_GetServicePort(BRADMCLT_Admin& admin, BRADMCLT_AdminList* list,

@@ -46,8 +46,8 @@ struct BRADMCLT_Admin {
   Kind kind = Kind::kClosed;
   std::unique_ptr<BREMDM_Handle, ModelDeleter> model;  // of a local handle
   Connection connection = 0;                           // of a remote one, which doesn't own it
-  EntityStore store;     // of an internal one, which serves only the types that have a list here
-  ErrorRecords reasons;  // see BRADMCLT_Admin_GetErrors
+  EntityStore store;                                   // of an internal one
+  ErrorRecords reasons;                                // see BRADMCLT_Admin_GetErrors
 
   // Success if the handle is of that kind.
   BRADMCLT_Result expect(Kind wanted) const;
@@ -70,6 +70,14 @@ BRADMCLT_Result BRADMCLT_Admin_CheckVersion(BRADMCLT_Admin& admin);
 // diagnostics of the connection. Ask before the next request.
 ErrorRecords BRADMCLT_Admin_GetErrors(const BRADMCLT_Admin& admin);
 
+// An internal handle serves a type only once it has a list for it. A list stays at its address as
+// long as the handle is open, so it can receive the answer of another handle.
+BRADMCLT_Result BRADMCLT_Admin_Internal_SetList(BRADMCLT_Admin& admin, int32_t type,
+                                                Entities entities = {});
+// Failed, and null, when the type has none.
+BRADMCLT_Result BRADMCLT_Admin_Internal_GetList(BRADMCLT_Admin& admin, int32_t type,
+                                                Entities*& entities);
+
 // ---- Requests. Answers are appended to what the caller's lists hold. ----
 
 BRADMCLT_Result BRADMCLT_Admin_Execute(BRADMCLT_Admin& admin, BRADMCLT_AdminList& list);
@@ -86,6 +94,9 @@ BRADMCLT_Result BRADMCLT_Admin_FindEntities(BRADMCLT_Admin& admin, BRADMCLT_Admi
 BRADMCLT_Result BRADMCLT_Admin_FindMatching(BRADMCLT_Admin& admin, BRADMCLT_AdminList* list,
                                             int32_t type, const AttributeList& filter,
                                             Entities& result, bool allAttributes);
+BRADMCLT_Result BRADMCLT_Admin_Entity_FindKeyValues(BRADMCLT_Admin& admin, BRADMCLT_AdminList* list,
+                                                    int32_t type, const AttributeList& keys,
+                                                    AttributeList& result);
 // The attributes of a service that `wanted` names as values of attribute 1, or all of them. Without
 // `service` it is the one at the other end of the connection; that request needs a list.
 BRADMCLT_Result BRADMCLT_Admin_GetServicePort(BRADMCLT_Admin& admin, BRADMCLT_AdminList* list,

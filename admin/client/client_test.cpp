@@ -36,7 +36,7 @@ class Client : public testing::Test {
     EXPECT_EQ(BRADMCLT_Admin_OpenConfigFile(file, folder.write("bremdm.ini", text)), Success);
     BRADMCLT_Admin_CreateInternal(copy);
     for (int32_t type = 0; type <= kBREM_ENTITY_DATASOURCE; ++type)
-      copy.store[type] = all(file, type);
+      BRADMCLT_Admin_Internal_SetList(copy, type, all(file, type));
   }
 
   static Entities all(BRADMCLT_Admin& admin, int32_t type) {
@@ -101,8 +101,8 @@ TEST_F(Client, OneListDoesTheSameToAWorkingCopyAsToTheFile) {
     EXPECT_EQ(contentOf(all(copy, type)), contentOf(all(file, type)));
   EXPECT_STREQ(all(copy, kBREM_ENTITY_SERVICE).at(0).attributes.text(kUsers), "cleo");
 
-  Entities none;
-  EXPECT_EQ(BRADMCLT_Admin_FindEntities(copy, nullptr, kBREM_ENTITY_UIDMAP, none, true), Failed);
+  Entities* none;
+  EXPECT_EQ(BRADMCLT_Admin_Internal_GetList(copy, kBREM_ENTITY_UIDMAP, none), Failed);
   EXPECT_EQ(BRADMCLT_Admin_Entity_Delete(copy, nullptr, kBREM_ENTITY_SERVICE, two), EntityNotFound);
   EXPECT_EQ(
       BRADMCLT_Admin_Entity_DeleteKeyValues(copy, nullptr, kBREM_ENTITY_SERVICE, one, kUsers, 1),

@@ -38,12 +38,15 @@ ErrorRecords errorsOfConnection(Connection connection) {
   return records;
 }
 
-BRADMCLT_Result noteLocalFailure(ERRLIB_ErrorStack* stack, ErrorRecords& reasons) {
+BRADMCLT_Result BRADMCLT_MapError(ERRLIB_ErrorStack* stack) {
   ERRLIB_Error* newest = nullptr;
-  const bool known = ERRLIB_ErrorStack_PeekLastError(stack, &newest) == kOk && newest;
-  const BRADMCLT_Result result =
-      known ? BRADMCLT_Result{BRADM_ResultCodeOf(newest->Origin, newest->Id)}
-            : BRADMCLT_Result::Failed;
+  if (ERRLIB_ErrorStack_PeekLastError(stack, &newest) != kOk || !newest)
+    return BRADMCLT_Result::Failed;
+  return BRADMCLT_Result{BRADM_ResultCodeOf(newest->Origin, newest->Id)};
+}
+
+BRADMCLT_Result noteLocalFailure(ERRLIB_ErrorStack* stack, ErrorRecords& reasons) {
+  const BRADMCLT_Result result = BRADMCLT_MapError(stack);
   reasons = takeErrors(stack);
   if (!middleware::environment) return result;
   for (const ErrorRecord& reason : reasons)

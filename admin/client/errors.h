@@ -29,8 +29,9 @@ ErrorRecords takeErrors(ERRLIB_ErrorStack* stack);
 // The diagnostics of the connection's last request.
 ErrorRecords errorsOfConnection(Connection connection);
 
-// The result code for the newest record of the stack, which goes to the client's log and into
-// `reasons`. For work done in this process.
+// The result code for the newest record of the stack.
+BRADMCLT_Result BRADMCLT_MapError(ERRLIB_ErrorStack* stack);
+// The same, for work done in this process: the stack goes to the client's log and into `reasons`.
 BRADMCLT_Result noteLocalFailure(ERRLIB_ErrorStack* stack, ErrorRecords& reasons);
 
 // The texts of a message library. Any thread may read them.

@@ -80,6 +80,13 @@ Result BRADMCLT_Monitor_QueryChildren(BRADMCLT_Admin& admin, BRADMCLT_MonitorLis
 }
 
 Result BRADMCLT_Monitor_QueryObject(BRADMCLT_Admin& admin, BRADMCLT_MonitorList* list,
+                                    TREE_Handle* tree, const TREE_Node* node) {
+  std::string path;
+  if (TREE_Node_GetPath(node, &path) != kTREE_OK) return Result::NoSuchNode;
+  return BRADMCLT_Monitor_QueryObject(admin, list, tree, std::move(path));
+}
+
+Result BRADMCLT_Monitor_QueryObject(BRADMCLT_Admin& admin, BRADMCLT_MonitorList* list,
                                     TREE_Handle* tree, std::string path) {
   return BRADMCLT_Monitor_DoSubVerb(admin, list, tree, MonitorVerb::ObjectGetAll, std::move(path));
 }
@@ -100,8 +107,13 @@ TREE_Node* BRADMCLT_Tree_FindService(TREE_Handle* tree, const ServiceNames& serv
   return childOf(tree, childOf(tree, BRADMCLT_Tree_GetRoot(tree), kServices), service.name);
 }
 
+TREE_Node* BRADMCLT_Tree_FindServiceChild(TREE_Handle* tree, const ServiceNames& service,
+                                          std::string_view child) {
+  return childOf(tree, BRADMCLT_Tree_FindService(tree, service), child);
+}
+
 TREE_Node* BRADMCLT_Tree_FindSessions(TREE_Handle* tree, const ServiceNames& service) {
-  return childOf(tree, BRADMCLT_Tree_FindService(tree, service), kSessions);
+  return BRADMCLT_Tree_FindServiceChild(tree, service, kSessions);
 }
 
 TREE_Node* BRADMCLT_Tree_FindSession(TREE_Handle* tree, const ServiceNames& service,
@@ -109,9 +121,26 @@ TREE_Node* BRADMCLT_Tree_FindSession(TREE_Handle* tree, const ServiceNames& serv
   return childOf(tree, BRADMCLT_Tree_FindSessions(tree, service), std::to_string(session));
 }
 
+TREE_Node* BRADMCLT_Tree_FindSessionChild(TREE_Handle* tree, const ServiceNames& service,
+                                          int32_t session, std::string_view child) {
+  return childOf(tree, BRADMCLT_Tree_FindSession(tree, service, session), child);
+}
+
 TREE_Node* BRADMCLT_Tree_FindStatements(TREE_Handle* tree, const ServiceNames& service,
                                         int32_t session) {
-  return childOf(tree, BRADMCLT_Tree_FindSession(tree, service, session), kStatements);
+  return BRADMCLT_Tree_FindSessionChild(tree, service, session, kStatements);
+}
+
+TREE_Node* BRADMCLT_Tree_FindStatement(TREE_Handle* tree, const ServiceNames& service,
+                                       int32_t session, int32_t statement) {
+  return childOf(tree, BRADMCLT_Tree_FindStatements(tree, service, session),
+                 std::to_string(statement));
+}
+
+TREE_Node* BRADMCLT_Tree_FindStatementChild(TREE_Handle* tree, const ServiceNames& service,
+                                            int32_t session, int32_t statement,
+                                            std::string_view child) {
+  return childOf(tree, BRADMCLT_Tree_FindStatement(tree, service, session, statement), child);
 }
 
 }  // namespace admin

@@ -37,16 +37,27 @@ BRADMCLT_Result BRADMCLT_Monitor_QueryChildren(BRADMCLT_Admin& admin, BRADMCLT_M
                                                bool subtree);
 // A node alone. It is deleted from the tree if the service no longer has it.
 BRADMCLT_Result BRADMCLT_Monitor_QueryObject(BRADMCLT_Admin& admin, BRADMCLT_MonitorList* list,
+                                             TREE_Handle* tree, const TREE_Node* node);
+BRADMCLT_Result BRADMCLT_Monitor_QueryObject(BRADMCLT_Admin& admin, BRADMCLT_MonitorList* list,
                                              TREE_Handle* tree, std::string path);
 
 // The places of a monitor tree; null when a step is missing.
 TREE_Node* BRADMCLT_Tree_GetRoot(TREE_Handle* tree);
 TREE_Node* BRADMCLT_Tree_FindService(TREE_Handle* tree, const ServiceNames& service);
+TREE_Node* BRADMCLT_Tree_FindServiceChild(TREE_Handle* tree, const ServiceNames& service,
+                                          std::string_view child);
 TREE_Node* BRADMCLT_Tree_FindSessions(TREE_Handle* tree, const ServiceNames& service);
 TREE_Node* BRADMCLT_Tree_FindSession(TREE_Handle* tree, const ServiceNames& service,
                                      int32_t session);
+TREE_Node* BRADMCLT_Tree_FindSessionChild(TREE_Handle* tree, const ServiceNames& service,
+                                          int32_t session, std::string_view child);
 TREE_Node* BRADMCLT_Tree_FindStatements(TREE_Handle* tree, const ServiceNames& service,
                                         int32_t session);
+TREE_Node* BRADMCLT_Tree_FindStatement(TREE_Handle* tree, const ServiceNames& service,
+                                       int32_t session, int32_t statement);
+TREE_Node* BRADMCLT_Tree_FindStatementChild(TREE_Handle* tree, const ServiceNames& service,
+                                            int32_t session, int32_t statement,
+                                            std::string_view child);
 // One step; `parent` may be null.
 TREE_Node* childOf(TREE_Handle* tree, const TREE_Node* parent, std::string_view name);
 

@@ -70,6 +70,8 @@ bool isStoredBefore(const Action* left, const Action* right) {
 
 }  // namespace
 
+void PROFGEN_Clear(PROFGEN_Generator& generator) { generator.actions.clear(); }
+
 void PROFGEN_CounterSet_Apply(PROFGEN_Generator& generator, const PROFGEN_CounterSet& set) {
   for (const PROFGEN_Entry& entry : set.entries) {
     const auto isOfEntry = [&](const Action& action) {

@@ -25,6 +25,7 @@ struct PROFGEN_Generator {
   std::vector<Action> actions;
 };
 
+void PROFGEN_Clear(PROFGEN_Generator& generator);
 // Adds the actions of the enabled entries. An object that the generator has already stays as it is.
 void PROFGEN_CounterSet_Apply(PROFGEN_Generator& generator, const PROFGEN_CounterSet& set);
 // Adds the actions of a profile's entries, or with a negative number those of all. An action that

@@ -33,7 +33,8 @@ TEST(Definitions, EveryContradictionIsReported) {
   for (int i = 0; i < 3; ++i) type.add(kBREM_ATTRIB_ENTITYATTRIBUTES, kListedThrice);
   handle.active().entityTypes.push_back({kBREM_ENTITY_TYPEDEFINITION, type});
   BRADMCLT_Admin_CreateInternal(handle.admin());
-  handle.admin().store[kType] = {{kType, AttributeList().add(kUnlisted, 1).add(kUndefined, 1)}};
+  BRADMCLT_Admin_Internal_SetList(handle.admin(), kType,
+                                  {{kType, AttributeList().add(kUnlisted, 1).add(kUndefined, 1)}});
   EXPECT_THAT(errorsOf([&] { MAM_DataModel_Verify(handle); }), ElementsAre(60, 60, 20, 58, 20, 59));
 
   const auto edit = [&](ValueEdit::Kind kind) {
