@@ -260,8 +260,8 @@ void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
   MAM_Activate(handle, MAM_Mode::kSecureRemote, address, credentials);
 }
 
-MAM_Link& MAM_ServiceConnection_Get(const MAM_Handle& handle, const std::string& service,
-                                    MAM_Error lack) {
+MAM_Link& MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service,
+                                     MAM_Error lack) {
   const MAM_Activation& active = handle.active();
   const auto find = [&]() -> MAM_Link* {
     const auto found = active.serviceLinks.find(service);

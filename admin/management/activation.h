@@ -22,8 +22,8 @@ void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
 
 // One that somebody else has started, or started again, gets its link here. When the service has
 // none, this fails with the reasons, as far as there are any, and then `lack`.
-MAM_Link& MAM_ServiceConnection_Get(const MAM_Handle& handle, const std::string& service,
-                                    MAM_Error lack);
+MAM_Link& MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service,
+                                     MAM_Error lack);
 // Gives a running service its link, if it should have one and can. It asks nobody for a password.
 void MAM_ServiceConnection_Open(const MAM_Handle& handle, const AttributeList& service,
                                 const Entities& profiles);

@@ -54,7 +54,7 @@ std::string open(const MAM_Handle& handle, const EventWindow& window, BRADMCLT_E
     openFile(handle, trace, platform::joinPath(folder, name + ".trc"));
     return window.query;
   }
-  const MAM_Link& link = MAM_ServiceConnection_Get(handle, name, kNoTraceConnection);
+  const MAM_Link& link = MAM_ServiceConnection_Find(handle, name, kNoTraceConnection);
   BRADMCLT_EvLog_CreateRemote(trace, link.connection, false, "");
   if (name == active.endpointService) return window.query;
   const std::string own = filterForService(handle, name);

@@ -44,7 +44,7 @@ bool waitFor(std::chrono::seconds limit, bool ifUnknown, Question isThere) {
 
 BRADMCLT_Admin& linkOf(const MAM_Handle& handle, const ServiceNames& service) {
   MAM_Service_GetAttributes(handle, service);
-  return MAM_ServiceConnection_Get(handle, service.name, kNotMonitored).admin;
+  return MAM_ServiceConnection_Find(handle, service.name, kNotMonitored).admin;
 }
 
 // Reads the service's node with its children, or with all below it, and gives its link.
