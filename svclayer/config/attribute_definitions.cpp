@@ -6,6 +6,7 @@
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "svclayer/config/mechanisms.h"
 
 namespace svclayer {
 namespace {

@@ -12,18 +12,6 @@
 
 namespace svclayer {
 
-// The mechanisms of a file that has no Mechanism sections.
-constexpr char kAnonymousMechanism[] = "Anonymous";
-constexpr char kKerberosMechanism[] = "Kerberos";
-constexpr const char* kPasswordMechanisms[] = {"OSLogon(Uid,Pwd)", "OSLogon(Uid,Pwd,Npwd)",
-                                               "OSLogon(Huid,Hpwd)", "OSLogon(Huid,Hpwd,Npwd)"};
-// The start functions of the modules that know them.
-constexpr char kAnonymousRoutine[] = "CVGSS_Anonymous_Init";
-constexpr char kKerberosRoutine[] = "CVGSS_Sspi_Init";
-constexpr char kPasswordRoutine[] = "CVGSS_OSLogon_Init";
-// Needs no module: the service sees itself which account is at the other end.
-constexpr char kIntegratedMechanism[] = "integrated_os";
-
 // What starts a Java machine, as a service's identification.
 constexpr char kJavaIdentification[] = "LF6_LumenforgeSDKforJava";
 // Types of data source: the built-in store, and the service's provider module.

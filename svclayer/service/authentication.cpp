@@ -12,7 +12,7 @@
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
-#include "svclayer/config/attribute_definitions.h"
+#include "svclayer/config/mechanisms.h"
 #include "svclayer/service/connection.h"
 #include "svclayer/service/wire.h"
 
@@ -79,11 +79,6 @@ void completePrincipal(AccessRules& rules, Mechanisms& mechanisms, BREMTRACE& tr
     SERVICE_TRACE(trace, kTraceError,
                   "The Kerberos principal could not be completed (status 0x%X, minor status %u)",
                   status, minor);
-}
-
-bool needsNoModule(std::string_view mechanism) {
-  return platform::equalsIgnoreCase(mechanism, kAnonymousMechanism) ||
-         platform::equalsIgnoreCase(mechanism, kIntegratedMechanism);
 }
 
 // Peers over the network whose attempts have failed lately. From then on each gets one in a second,
@@ -229,9 +224,11 @@ void Authentication::restart() {
   }
 }
 
+// Whoever was asked for nothing is known by the account, also an anonymous client.
 void Authentication::announce() const {
   connection_.events.raise(kBREV_SESSION_AUTHENTICATED, [&](AttributeList& attributes) {
-    attributes.add(kBREM_EVATTRIB_SERVICEUSER, user_);
+    attributes.add(kBREM_EVATTRIB_SERVICEUSER,
+                   asksForNothing(mechanism_) ? platform::accountName(*ownAccount()) : user_);
   });
 }
 
@@ -246,7 +243,7 @@ void Authentication::confirm() const {
   const AccessRules& rules = rulesIn(*settings);
   if (!rules.allowsMechanism(mechanism_))
     BREMERROR_Raise(message::kMechanismNotAllowed, mechanism_);
-  if (!(needsNoModule(mechanism_) ? admitsOwnAccount(rules) : admits(rules, user_, std::nullopt)))
+  if (!(asksForNothing(mechanism_) ? admitsOwnAccount(rules) : admits(rules, user_, std::nullopt)))
     BREMERROR_Raise(message::kNotAdmitted, user_);
 }
 
@@ -267,7 +264,7 @@ void Authentication::describe(uint32_t id, AttributeList& answer) const {
     answer.add(id, mechanism_);
   } else {
     for (const std::string& mechanism : rules.mechanisms)
-      if (!needsNoModule(mechanism) || platform::equalsIgnoreCase(mechanism, mechanism_))
+      if (!asksForNothing(mechanism) || platform::equalsIgnoreCase(mechanism, mechanism_))
         answer.add(id, mechanism);
     // The tools ask only for the mechanisms, and look for the principal in that answer.
     if (isAboutTools && rules.allowsMechanism(kKerberosMechanism) &&
@@ -298,9 +295,9 @@ void Authentication::check(uint32_t status) {
 void Authentication::begin(const std::string& mechanism) {
   restart();
   const auto settings = connection_.service->settings();
-  // Those that need no module have had their turn at the start.
+  // Those that ask for nothing have had their turn at the start.
   if (!rulesIn(*settings).allowsMechanism(mechanism) ||
-      (needsNoModule(mechanism) && mechanism_ != kAnonymousMechanism))
+      (asksForNothing(mechanism) && mechanism_ != kAnonymousMechanism))
     BREMERROR_Raise(message::kMechanismNotAllowed, mechanism);
   attemptedMechanism_ = mechanism;
   const uint32_t status = VGSS_Create(connection_.service->mechanisms().table(), mechanism.c_str(),
@@ -318,7 +315,7 @@ void Authentication::complete() {
   char name[kMaxUserName + 1] = "";
   check(VGSS_InquireContext(context_.get(), name, kMaxUserName, VGSS_USER_NAME, &minor_));
   attemptedUser_ = name;
-  if (!needsNoModule(attemptedMechanism_) &&
+  if (!asksForNothing(attemptedMechanism_) &&
       !admits(rulesIn(*connection_.service->settings()), name, std::nullopt))
     BREMERROR_Raise(message::kNotAdmitted, name);
   BREM_AttrList* attributes = nullptr;

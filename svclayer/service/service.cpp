@@ -7,6 +7,7 @@
 
 #include "platform/text.h"
 #include "svclayer/config/editing.h"
+#include "svclayer/config/mechanisms.h"
 #include "svclayer/events/event_router.h"
 #include "svclayer/service/authentication.h"
 #include "svclayer/service/bridge/environment.h"
@@ -62,8 +63,7 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
       trace_(BREMTRACE_BuildFileName(logFolderOf(settings_->service), name),
              BREMDBSRVC_GetBanner(!overrides_),
-             settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)),
-      watchFaults_(logOfAccount(logFolderOf(settings_->service), name), "", 0) {
+             settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) {
   try {
     start();
   } catch (const ServiceError& error) {
@@ -76,11 +76,23 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
 
 void BREMSRVC::start() try {
   mechanisms_ = std::make_unique<Mechanisms>(settings_->service);
-  BREMSRVC_HandleAuthMethods(*settings_, *mechanisms_, trace_);
+  settleMechanisms(*settings_);
   if (!settings_->service.isAgent())
     database_ = BREMDBSRVC_Init(settings_->service, trace_, !overrides_);
 } catch (const AdminError& error) {
   BREMERROR_Raise(message::kFaultyConfiguration, error.what());
+}
+
+void BREMSRVC::settleMechanisms(ServiceSettings& settings) {
+  BREMSRVC_HandleAuthMethods(settings, *mechanisms_, trace_);
+  const std::string warning = warningAbout(settings.clients.mechanisms);
+  if (!warning.empty()) notice(warning);
+}
+
+// At the level that is on by default: nobody else learns of it.
+void BREMSRVC::notice(const std::string& text) const {
+  if (trace_.wants(kTraceFatal))
+    writeOnceADay(logFolderOf(settings()->service), name_, "Service " + name_ + ": " + text);
 }
 
 BREMSRVC::~BREMSRVC() { SERVICE_TRACE(trace_, kTraceInfo, "Service %s stops", name_.c_str()); }
@@ -97,7 +109,7 @@ void BREMSRVC::refresh() {
     if (*file.fileText == *known.fileText && file.isForeign == known.isForeign &&
         file.isOnlyChosen == known.isOnlyChosen && file.writers == known.writers)
       return;
-    BREMSRVC_HandleAuthMethods(*fresh, *mechanisms_, trace_);
+    settleMechanisms(*fresh);
     // A mask that an administrator has set outlives other changes to the file.
     const int32_t mask = fresh->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING);
     if (mask != settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) trace_.setMask(mask);
@@ -119,12 +131,8 @@ std::shared_ptr<EventRouter> BREMSRVC::router() {
   std::lock_guard lock(routerMutex_);
   // A forked child must not share its parent's files, since it would share their locks.
   if (!router_ || (!isOwnProcess && (routerSettings_ != current || routerProcess_ != getpid()))) {
-    router_ = std::make_shared<EventRouter>(
-        *current->file, *findService(*current->file, name_), [this](const std::string& fault) {
-          // At the level that is on by default: nobody else learns of it.
-          if (trace_.wants(kTraceFatal))
-            watchFaults_.writeOnceADay("Service " + name_ + ": " + fault);
-        });
+    router_ = std::make_shared<EventRouter>(*current->file, *findService(*current->file, name_),
+                                            [this](const std::string& fault) { notice(fault); });
     routerSettings_ = current;
     routerProcess_ = getpid();
   }

@@ -86,6 +86,8 @@ class BREMSRVC {
 
  private:
   void start();
+  void settleMechanisms(ServiceSettings& settings);
+  void notice(const std::string& text) const;
 
   const std::string path_;
   const std::string name_;
@@ -95,9 +97,6 @@ class BREMSRVC {
   mutable std::mutex settingsMutex_;
   std::shared_ptr<ServiceSettings> settings_;
   BREMTRACE trace_;
-  // Where the watching fails, it mostly does for each process of an account, and there may be one a
-  // minute for years. So they share a file.
-  BREMTRACE watchFaults_;
   std::unique_ptr<Mechanisms> mechanisms_;
   std::unique_ptr<BREMIPENV> database_;
   std::atomic<uint32_t> connectionCount_ = 0;

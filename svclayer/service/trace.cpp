@@ -72,14 +72,6 @@ void BREMTRACE::write(TraceLevel level, const char* format, ...) {
   if (level == kTraceDebug && onDebugLine_) onDebugLine_(text);
 }
 
-void BREMTRACE::writeOnceADay(const std::string& line) {
-  const std::string text = platform::escapeControls(line);
-  platform::File file = platform::tryOpenTrusted(path_);
-  const std::string known = file ? file.readRest() : "";
-  const size_t today = known.find(lineHead().substr(0, kDateLength));
-  if (today == known.npos || known.find(text, today) == known.npos) writeLine(kTraceFatal, text);
-}
-
 void BREMTRACE::dump(std::string_view bytes) {
   for (size_t start = 0; wants(kTracePackets) && start < bytes.size(); start += kBytesPerLine) {
     std::string line;
@@ -129,8 +121,25 @@ std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view na
   return logIn(folder, file);
 }
 
-std::string logOfAccount(std::string_view folder, std::string_view name) {
-  return logIn(folder, fileNamePart(name) + '_' + fileNamePart(platform::accountName(geteuid())));
+void writeOnceADay(std::string_view folder, std::string_view name, const std::string& line) {
+  constexpr std::chrono::milliseconds kForOthers(100);
+  const std::string text = platform::escapeControls(line), head = lineHead();
+  const std::string account = fileNamePart(platform::accountName(geteuid()));
+  for (const std::string& place : {std::string(folder), platform::temporaryFolder()}) try {
+      platform::File log =
+          platform::tryOpenTrusted(logIn(place, fileNamePart(name) + '_' + account),
+                                   O_RDWR | O_CREAT | O_APPEND, kOwnerOnly);
+      if (!log) continue;
+      log.tryLock(platform::File::Lock::kExclusive, kForOthers);
+      const std::string known = log.readRest();
+      const size_t today = known.find(head.substr(0, kDateLength));
+      if (today != known.npos && known.find(text, today) != known.npos) return;
+      log.write(head + text + '\n');
+      if (place == folder) return;
+    } catch (const std::system_error&) {
+      continue;  // a full disk
+    }
+  platform::writeSystemLog(LOG_ERR, text);
 }
 
 }  // namespace svclayer

@@ -45,8 +45,6 @@ class BREMTRACE {
   // Use SERVICE_TRACE, which tests the mask before it works out the arguments. Control characters
   // are escaped, so that no client can forge a line.
   void write(TraceLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
-  // Unless the file has had that line today. Whatever the mask, and for a file without a banner.
-  void writeOnceADay(const std::string& line);
   // Sixteen bytes a line in hexadecimal, at the level of packets.
   void dump(std::string_view bytes);
 
@@ -96,7 +94,10 @@ class TraceScope {
 // Without a folder, nothing.
 std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name,
                                     uint32_t number = 0, std::string_view suffix = {});
-// The same for what all processes of this account write: "folder/name_account.log".
-std::string logOfAccount(std::string_view folder, std::string_view name);
+// For what is the same in each process of this account, of which there may be one a minute for
+// years. They share the file "folder/name_account.log", which gets the line unless it has had it
+// today. If they can't write there, the system log gets it, and a file of that name in their
+// temporary folder remembers it.
+void writeOnceADay(std::string_view folder, std::string_view name, const std::string& line);
 
 }  // namespace svclayer

@@ -175,6 +175,29 @@ TEST(Authentication, ListsOfUsersAndGroupsAdmitOnlyTheirOwn) {
   }
 }
 
+// In one file for all processes of the account, or there would be one for each.
+TEST(Authentication, AMechanismThatSparesTheOthersIsLoggedOnceADay) {
+  const platform::TemporaryFolder temporary;
+  const std::string former = platform::temporaryFolder();
+  setenv("TMPDIR", temporary.path().c_str(), 1);
+  for (const std::string folder : {".", "missing"}) {
+    const std::string strict = "ServiceLoggingPath=" + folder + "\nServiceAuthMethods=Riddle\n";
+    const Site site(strict, "", kRiddle);
+    const std::string log = (folder == "." ? site.folder : temporary)
+                                .pathOf("Local_" + platform::accountName(geteuid()) + ".log");
+    REFUSAL_OF(Session{site});
+    EXPECT_FALSE(platform::isFile(log));
+    for (const char* others : {"76=integrated_os", "76=integrated_os\nServiceDescription=b"}) {
+      site.configure(strict + others, "", kRiddle);
+      Session{site};
+    }
+    const std::string text = platform::readFile(log);
+    EXPECT_THAT(text, HasSubstr("Service Local: ServiceAuthMethods has integrated_os beside"));
+    EXPECT_EQ(std::ranges::count(text, '\n'), 1) << text;
+  }
+  setenv("TMPDIR", former.c_str(), 1);
+}
+
 // The file of this site can be written by everybody, and so can its tables.
 struct SharedSite : Site {
   SharedSite(const std::string& service, const std::string& dataSource, const std::string& more)
