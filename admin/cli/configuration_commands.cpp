@@ -9,6 +9,7 @@
 #include "admin/management/running_services.h"
 #include "admin/management/services.h"
 #include "platform/text.h"
+#include "svclayer/config/mechanisms.h"
 
 namespace admin {
 namespace {
@@ -172,7 +173,16 @@ Handler showEntity(ClaContext& context, Target target) {
 }
 
 Handler editEntity(ClaContext& context, Target target, ValueEdit::Kind kind) {
-  return [target, edit = readValueEdit(context, kind)] { target.edit(edit); };
+  return [&context, target, edit = readValueEdit(context, kind)] {
+    target.edit(edit);
+    if (edit.attribute != kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS) return;
+    const AttributeList attributes = target.attributes();
+    std::vector<std::string> mechanisms;
+    for (const BREM_Attr* each : valuesOf(attributes, edit.attribute))
+      mechanisms.emplace_back(BREM_Attr_GetString(each));
+    const std::string warning = svclayer::warningAbout(mechanisms);
+    if (!warning.empty()) context.warn(warning);
+  };
 }
 
 // ---- Services ----

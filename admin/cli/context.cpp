@@ -31,6 +31,14 @@ std::string fieldsOf(const ErrorRecord& record) {
         std::to_string(record.number), record.function, std::to_string(record.line)}});
 }
 
+// In front of what is said of a line of a script.
+std::string placeIn(const ClaContext& context) {
+  const bool isInScript =
+      context.inputMode == ClaContext::InputMode::kScript && context.lineNumber > 0;
+  return isInScript ? context.scriptName + ": Line " + std::to_string(context.lineNumber) + ':'
+                    : "";
+}
+
 }  // namespace
 
 std::optional<bool> parseSwitch(std::string_view word) {
@@ -56,15 +64,17 @@ Failure ClaContext::failure(Message message, std::initializer_list<std::string> 
 }
 
 void ClaContext::report(const Failure& failure) {
-  const bool isInScript = inputMode == InputMode::kScript && lineNumber > 0;
-  const std::string place =
-      isInScript ? scriptName + ": Line " + std::to_string(lineNumber) + ':' : "";
   for (const ErrorRecord& record : failure.records) {
     if (!messages && record.text.empty())
       output.diagnose(fieldsOf(record) + '\n');
     else
-      output.diagnose(place + '[' + numberOf(record) + "] " + messages.textOf(record) + '\n');
+      output.diagnose(placeIn(*this) + '[' + numberOf(record) + "] " + messages.textOf(record) +
+                      '\n');
   }
+}
+
+void ClaContext::warn(const std::string& text) {
+  output.diagnose(placeIn(*this) + "[Warning] " + text + '\n');
 }
 
 void ClaContext::set(Setting setting, const std::string& value) {

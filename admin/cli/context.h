@@ -134,6 +134,8 @@ struct ClaContext {
   Failure failure(Message message, std::initializer_list<std::string> inserts = {}) const;
   // Prints each record on the error stream, behind its number and the script's line.
   void report(const Failure& failure);
+  // The same for what succeeded, and may surprise.
+  void warn(const std::string& text);
 
   const std::string& valueOf(Setting setting) const { return settings[size_t(setting)]; }
   bool isOn(Setting setting) const { return valueOf(setting) == "on"; }

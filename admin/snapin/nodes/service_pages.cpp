@@ -13,6 +13,7 @@
 #include "admin/snapin/nodes/facts_page.h"
 #include "admin/snapin/shell/attribute_dialogs.h"
 #include "admin/snapin/shell/value_editor.h"
+#include "svclayer/config/mechanisms.h"
 #include "widgets/forms.h"
 #include "widgets/icons.h"
 
@@ -149,8 +150,8 @@ class ServiceSecurityPage : public NodePage {
 
   bool apply() override {
     if (!isModified()) return true;
-    const bool isStored =
-        storeMethods() && storeAccounts(audience_.groups) && storeAccounts(audience_.users);
+    const bool isStored = store(audience_.methods, wantedMethods()) &&
+                          storeAccounts(audience_.groups) && storeAccounts(audience_.users);
     service_->showChangedSettings();
     return isStored;
   }
@@ -174,7 +175,18 @@ class ServiceSecurityPage : public NodePage {
         addCheckItem(*methods_, name, allowed.contains(name, Qt::CaseInsensitive));
       }
     addWideRow(form, "Authentication:", methods_);
-    form.addRow(widgets::plainLabel(audience_.withoutMethods));
+    notice_ = widgets::plainLabel({}, "notice");
+    form.addRow(notice_);
+    connect(methods_, &QListWidget::itemChanged, this, [this] { showNotice(); });
+    showNotice();
+  }
+
+  void showNotice() {
+    std::vector<std::string> methods;
+    for (const QString& method : wantedMethods()) methods.push_back(method.toStdString());
+    const std::string warning =
+        &audience_ == &kUsers ? svclayer::warningAbout(methods) : std::string();
+    notice_->setText(warning.empty() ? audience_.withoutMethods : fromUtf8(warning));
   }
 
   void addAccounts(QFormLayout& form) {
@@ -230,7 +242,7 @@ class ServiceSecurityPage : public NodePage {
   }
 
   // A stored method that the list doesn't offer stays.
-  bool storeMethods() {
+  QStringList wantedMethods() const {
     QStringList wanted = stored(audience_.methods);
     for (int row = 0; row < methods_->count(); ++row) {
       const QString name = methods_->item(row)->text();
@@ -240,7 +252,7 @@ class ServiceSecurityPage : public NodePage {
       else if (!wanted.contains(name, Qt::CaseInsensitive))
         wanted << name;
     }
-    return store(audience_.methods, wanted);
+    return wanted;
   }
 
   bool storeAccounts(uint32_t id) { return store(id, listed(id)); }
@@ -261,6 +273,7 @@ class ServiceSecurityPage : public NodePage {
   InstanceInterface& instance_;
   const Audience& audience_;
   QListWidget* methods_;
+  QLabel* notice_;
   QTreeWidget* accounts_;
 };
 

@@ -71,12 +71,12 @@ class Installation(unittest.TestCase):
                          sc Agent Agent {self.port}
                          sc Local DataFiles {self.local_port}""")
 
-    def reserve_port(self):
+    def reserve_port(self, port=0):
         """A port that the system gives to nobody else, and at which a service can still listen."""
         holder = socket.socket()
         self.addCleanup(holder.close)
         holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-        holder.bind(("", 0))
+        holder.bind(("", port))
         return holder.getsockname()[1]
 
     def configure(self, old, new):
@@ -126,17 +126,19 @@ class Installation(unittest.TestCase):
         return agent
 
     def start_agent_that_asks_for_passwords(self):
-        """PAM is the real one; pam_wrapper makes it read a service file of the test's own."""
         self.offline("sad Agent ServiceAdminAuthMethods[0]")
+        return self.start_agent(LD_PRELOAD=os.environ.get("SANITIZER", "") + " libpam_wrapper.so", **self.know_password())
+
+    def know_password(self):
+        """PAM is the real one; pam_wrapper, which must be preloaded, makes it read a service file of the test's own."""
         for name in ("pam", "accounts"):
             (self.folder / name).mkdir()
         (self.folder / "accounts" / getpass.getuser()).write_text("good:" + PASSWORD)
         (self.folder / "pam/other").write_text("")
         (self.folder / "pam/authoslogon").write_text("".join(
             f"{kind} required {BUILD}/lib/libpam_test_accounts.so {self.folder}/accounts\n" for kind in ("auth", "account")))
-        return self.start_agent(LD_PRELOAD=os.environ.get("SANITIZER", "") + " libpam_wrapper.so", PAM_WRAPPER="1",
-                                PAM_WRAPPER_SERVICE_DIR=str(self.folder / "pam"), PAM_WRAPPER_DISABLE_DEEPBIND="1",
-                                UID_WRAPPER_DISABLE_DEEPBIND="1")
+        return {"PAM_WRAPPER": "1", "PAM_WRAPPER_SERVICE_DIR": str(self.folder / "pam"),
+                "PAM_WRAPPER_DISABLE_DEEPBIND": "1", "UID_WRAPPER_DISABLE_DEEPBIND": "1"}
 
     def stop_all(self, agent):
         self.lfcla("-d", self.file, "sst", "all")
