@@ -1,4 +1,6 @@
 """Changing a configuration: the same on every road, refused with a reason, and whole or not at all."""
+import getpass
+import os
 import re
 import resource
 import signal
@@ -6,7 +8,7 @@ import subprocess
 import time
 import unittest
 
-from installation import BUILD, SOURCES, Installation, client, library, model, needs_clients, numbers, tool
+from installation import BUILD, PASSWORD, SOURCES, Installation, client, library, model, needs_clients, numbers, tool
 
 MAINFRAME = "\n[KOSGlobal_0]\nKOSGlobalId=KOSGlobal\n"
 
@@ -122,6 +124,11 @@ class Configuration(Installation):
         full = subprocess.run(["bash", "-c", 'ulimit -f 0; exec "$@"', "-", *make], env=self.environment)
         self.assertNotEqual(full.returncode, 0)
         subprocess.run(make, env=self.environment, check=True, capture_output=True)
+        # Root's is for all, who must be able to read which there are.
+        settings = self.folder / "fresh.ini"
+        subprocess.run(["bash", "-c", 'umask 077; exec "$@"', "-", *make], env=dict(self.environment, ODBCINI=str(settings)),
+                       check=True, capture_output=True)
+        self.assertEqual(settings.stat().st_mode & 0o777, 0o600 if os.geteuid() else 0o644)
         for command in ("dsc Local Two", f"dsar Local Two DataSourceIPSchemaPath {self.folder}/data"):
             self.assertEqual(self.lfcla("-d", other / "bremdm.ini", *command.split()).returncode, 0)
         answer = subprocess.run(["isql", "-b", "-d,", "-k", "DSN=made;SDSN=Two"], env=environment, text=True,
@@ -134,6 +141,37 @@ class Configuration(Installation):
         warning = subprocess.run(make, env=self.environment, check=True, capture_output=True, text=True).stderr
         self.assertIn("runs code with your rights:\n", warning)
         self.assertTrue(warning.endswith("databases.ini:DRIVER=data/a.so\n"), warning)
+
+    @needs_clients
+    def test_a_service_that_is_to_ask_for_a_password_does(self):
+        while True:
+            try:
+                port = self.reserve_port()
+                self.reserve_port(port + 1)
+                break
+            except OSError:
+                continue
+        environment = dict(self.client_environment(), **self.know_password())
+        environment["LD_PRELOAD"] = environment.get("LD_PRELOAD", "") + " libpam_wrapper.so"
+        for name, *make in (("source", SOURCES / "tools/make_data_source", BUILD / "lib/libodbcdriver.so", "made"),
+                            ("manager", BUILD / "bin/make_manager")):
+            file = self.folder / name / "bremdm.ini"
+            self.addCleanup(self.lfcla, "-d", file, "sst", "all")
+            subprocess.run([*make, file.parent, *[str(port)] * (name == "manager")], env=self.environment, check=True,
+                           capture_output=True)
+
+            def state(password):
+                logon = f"DRIVER={BUILD}/lib/libodbcdriver.so;Host={file};Port=Local;UID={getpass.getuser()};PWD={password}"
+                run = subprocess.run(["isql", "-b", "-v", "-k", logon], env=environment, input="", text=True, capture_output=True)
+                return re.findall(r"^\[(\w{5})]", run.stdout + run.stderr, re.M)[:1]
+
+            self.assertEqual(state("wrong"), [])
+            self.succeeds('saa Local ServiceAuthMethods "OSLogon(Uid,Pwd)"', "-d", file)
+            self.assertEqual((state("wrong"), state(PASSWORD)), (["28000"], []))
+            # Then nobody is asked any more, of which the tool warns.
+            run = self.lfcla("-d", file, "saa", "Local", "ServiceAuthMethods", "integrated_os")
+            self.assertEqual((run.returncode, state("wrong")), (0, []))
+            self.assertRegex(run.stderr, r"^\[Warning] .* integrated_os beside OSLogon\(Uid,Pwd\)")
 
     def test_what_is_refused_says_why_and_changes_nothing(self):
         self.offline("""set kosadmin=on

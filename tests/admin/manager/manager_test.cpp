@@ -448,7 +448,7 @@ TEST(MakeManager, ShowsWhatRunsWhileItRunsAndWhoRunsIt) {
   const mode_t usual = umask(027);  // others can use what root makes all the same
   const std::string port = makeManager(site, folder);
   umask(usual);
-  std::string account = "anonymous";
+  std::string account = platform::accountName(geteuid());
   std::vector<std::string> application = {"watched_application", site.file + ":Local"};
   if (geteuid() == 0) {
     constexpr uid_t kNobody = 65534;
@@ -520,41 +520,31 @@ TEST(MakeManager, ShowsWhatRunsWhileItRunsAndWhoRunsIt) {
   }
 }
 
-TEST(MakeManager, GoesOnInAFolderThatHasMoved) {
+TEST(MakeManager, GoesOnInAFolderThatHasMovedWhateverLiesThere) {
   Installation site;
-  std::string folder = site.folder.pathOf("made");
-  const std::string port = makeManager(site, folder);
-  for (const bool isOlder : {false, true}) {
-    if (isOlder) {
-      std::string text = platform::readFile(site.file);
-      for (const std::string name : {"=logs\n", "=traces\n"})
-        for (size_t at = 0; (at = text.find(name, at)) != text.npos; at += folder.size())
-          text.insert(at + 1, folder + '/');
-      platform::replaceFile(site.file, text);
-    }
-    const std::string former = std::exchange(folder, folder + "-moved");
-    std::filesystem::rename(former, folder);
-    site.file = folder + "/bremdm.ini";
-    EXPECT_EQ(Program({"make_manager", folder}).wait(), 0);
-    const Program application = site.application();
-    Tool tool(addressAfter(port));
-    EXPECT_TRUE(eventually([&] { return applicationIn(tool) != 0; }));
-  }
+  const std::string made = site.folder.pathOf("made"), moved = made + "-moved";
+  const std::string port = makeManager(site, made);
   site.lfcla("sst all");
-  site.lfcla("ss Agent");
-  EXPECT_TRUE(site.isActive("Local"));
+  std::filesystem::rename(made, moved);
+  site.file = moved + "/bremdm.ini";
+  for (const char* name : {"/logs/Agent.pid", "/logs/Local.pid"})
+    std::filesystem::remove(moved + name);
+  ASSERT_EQ(mkfifo((moved + "/logs/Agent.pid").c_str(), 0600), 0);
+  std::filesystem::create_directory(moved + "/logs/Local.pid");
 
-  if (geteuid() != 0) return;
-  // But root writes nothing beside a file whose owner may have laid links there.
-  const std::string made = platform::readFile(site.file);
-  std::string stale = made;
-  stale.insert(stale.rfind("=logs\n") + 1, "/gone/");  // the agent's
-  platform::replaceFile(site.file, stale);
-  ASSERT_EQ(chown(site.file.c_str(), 4711, 4711), 0);
-  Program({"make_manager", folder}).wait();
-  EXPECT_EQ(platform::readFile(site.file), stale);
-  std::filesystem::remove(site.file);
-  platform::replaceFile(site.file, made);
+  EXPECT_EQ(Program({"make_manager", moved}).wait(), 0);
+  const Program application = site.application();
+  Tool tool(addressAfter(port));
+  EXPECT_TRUE(eventually([&] { return applicationIn(tool) != 0; }));
+  site.lfcla("sst all");
+
+  // Also one that was started by hand, with a path that holds only there.
+  Program agent({"/usr/bin/env", "-C", moved, PROGRAM_FOLDER "/lfservice", "-d", "bremdm.ini"});
+  EXPECT_EQ(agent.readLine(), "listening on " + port);
+  EXPECT_EQ(Program({"make_manager", moved}).wait(), 0);
+  EXPECT_TRUE(site.isActive("Local"));
+  EXPECT_EQ(Tool("localhost:" + port).manage(Agent, "", kBREV_STOP_SERVICE), kSuccess);
+  EXPECT_EQ(agent.wait(), 0);
 }
 
 TEST(Move, ToAnotherDiskUnderALockLosesNothing) {
