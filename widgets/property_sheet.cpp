@@ -3,7 +3,9 @@
 
 #include <QDialogButtonBox>
 #include <QPushButton>
+#include <QScreen>
 #include <QShortcut>
+#include <QStyle>
 #include <QTabWidget>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -68,6 +70,13 @@ void PropertySheet::setHelp(std::function<void()> showHelp) {
 
 bool PropertySheet::run() {
   turnTo(tabs_->currentIndex());
+  // Qt leaves a third of the screen free. On a low one, lists would hide what they hold.
+  adjustSize();
+  const int wanted =
+      layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width()) : sizeHint().height();
+  const int room =
+      screen()->availableGeometry().height() - style()->pixelMetric(QStyle::PM_TitleBarHeight);
+  resize(width(), std::min(wanted, room));
   runInFront(*this);
   return wasApplied_;
 }

@@ -4,7 +4,9 @@
 
 #include <QGuiApplication>
 #include <QMessageBox>
+#include <QScreen>
 #include <QTimer>
+#include <QVBoxLayout>
 #include <future>
 
 #include "widgets/icons.h"
@@ -69,6 +71,28 @@ TEST(PropertySheet, PagesCanHoldTheUserAndAnApplyOutlastsCancel) {
   };
   answering([&] { EXPECT_TRUE(sheet.run()); }, {{"Sheet", user}});
   EXPECT_EQ(log, "cancel a;cancel b;");
+}
+
+TEST(PropertySheet, IsAsHighAsItsPagesWantUpToTheScreen) {
+  struct Box : QWidget {
+    explicit Box(int height) : height(height) {}
+    QSize sizeHint() const override { return {100, height}; }
+    const int height;
+  };
+  const int screen = QGuiApplication::primaryScreen()->availableGeometry().height();
+  for (const int wanted : {screen * 4 / 5, screen * 2}) {
+    std::string log;
+    PropertySheet sheet(nullptr, "Sheet");
+    auto* page = new Page(log, 'a');
+    (new QVBoxLayout(page))->addWidget(new Box(wanted));
+    sheet.addPage("A", page);
+    const auto look = [&](QWidget&) {
+      EXPECT_GT(sheet.height(), std::min(wanted, screen * 9 / 10));
+      EXPECT_LT(sheet.height(), screen);
+      click(sheet, "ok");
+    };
+    answering([&] { sheet.run(); }, {{"Sheet", look}});
+  }
 }
 
 TEST(MessageBox, ShowsPlainTextAndEscapeIsTheLastButton) {
