@@ -246,8 +246,12 @@ void ResultPane::showTaskpad(const Taskpad& taskpad) {
     layout->addWidget(button);
   }
   layout->addStretch();
+  // After a task the keyboard goes on at the one that has taken its place.
+  const bool hadFocus = taskpad_->isAncestorOf(window()->focusWidget());
   taskpad_->setWidget(pad);
   stack_->setCurrentWidget(taskpad_);
+  auto* first = pad->findChild<QCommandLinkButton*>();
+  if (hadFocus && first) first->setFocus();
 }
 
 void ResultPane::showPage(const QString& address) {

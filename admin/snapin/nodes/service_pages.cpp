@@ -175,7 +175,7 @@ class ServiceSecurityPage : public NodePage {
         addCheckItem(*methods_, name, allowed.contains(name, Qt::CaseInsensitive));
       }
     addWideRow(form, "Authentication:", methods_);
-    notice_ = widgets::plainLabel({}, "notice");
+    notice_ = widgets::plainLabel({}, "authentication notice");
     form.addRow(notice_);
     connect(methods_, &QListWidget::itemChanged, this, [this] { showNotice(); });
     showNotice();

@@ -82,9 +82,12 @@ void Nodes::createAndStartSales() {
     type(sheet, "text", QString::fromStdString("tcp://127.0.0.1." + support::freePort()));
   });
   go({"Sales"});
+  // The button that has the keyboard is replaced by another, and so is the whole page by saving.
+  find(user.window(), "Start Service").setFocus();
   answering([&] { user.press("Start Service"); },
             {box("Start Sales", "save first", "yes"), box("Save", "was saved"),
              box("Start Sales", "start the Service Sales on ", "yes")});
+  EXPECT_EQ(user.window().focusWidget(), &find(user.window(), "Stop Service"));
   EXPECT_EQ(user.shownPath().back(), "Sales [active]");
   EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +active"));
   EXPECT_TRUE(platform::isFile(folder.pathOf("Sales.registered")));
@@ -287,6 +290,12 @@ TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
     savePicture(sheet, "nodes-service-advanced");
     turnToPage(sheet, "Security");
     tick(sheet, "authentication", "Kerberos", true);
+    for (const bool isTicked : {true, false}) {
+      tick(sheet, "authentication", "integrated_os", isTicked);
+      EXPECT_EQ(textOf(sheet, "authentication notice").contains("integrated_os beside Kerberos"),
+                isTicked);
+      if (isTicked) savePicture(sheet, "nodes-service-security-unasked");
+    }
     const auto enterNames = [](QWidget& dialog) {
       type(dialog, "text", "anna; ;bert;carl");
       click(dialog, "ok");
