@@ -103,7 +103,7 @@ class EventPage : public FactsPage {
 EventRow::EventRow(EventTraceNode& trace, uint32_t index)
     : ResultRow({}, Image::kEvent), trace_(&trace), index_(index) {
   const BREV_Event* event = trace.engine().getEvent(index);
-  setDisplayName(event ? nameOfEvent(event->id) : reasonFor(trace.engine()));
+  setDisplayName(event ? nameOfEvent(event->id) : textOf(Text::kDashes));
   if (!event) return;
   time_ = event->number;
   if (event->id == kBREV_ERROR || event->id == kBREV_ERROR_INTERNAL) image_ = Image::kErrorEvent;
@@ -111,7 +111,7 @@ EventRow::EventRow(EventTraceNode& trace, uint32_t index)
 
 QString EventRow::getColumnText(int column) {
   if (column > 1) return getDisplayName();
-  if (!time_) return textOf(Text::kDashes);
+  if (!time_) return textOf(column == 0 ? Text::kNoInformation : Text::kDashes);
   const QDateTime time = QDateTime::fromSecsSinceEpoch(*time_);
   return column == 0 ? QLocale().toString(time.date(), QLocale::ShortFormat)
                      : timeOfDay(time.time());

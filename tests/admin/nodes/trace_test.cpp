@@ -38,9 +38,10 @@ struct Trace : Nodes {
   }
 
   int selectedRow() { return user.console().pane().selectedRow().value().cookie; }
-  QString nameInRow(int row) {
-    return user.console().pane().table().index(row, 2).data().toString();
+  QString textInRow(int row, int column) {
+    return user.console().pane().table().index(row, column).data().toString();
   }
+  QString nameInRow(int row) { return textInRow(row, 2); }
 
   const std::string path = folder.pathOf("Local.trc");
 };
@@ -113,7 +114,8 @@ TEST_F(Trace, ARowStaysItsEventWhileOthersComeAndGo) {
 
   appendPackets(10'000, 2000);
   EXPECT_EQ(nameInRow(2004), "Error Occured");
-  EXPECT_EQ(nameInRow(1000), "Overwritten by newer events");
+  EXPECT_EQ(textInRow(1000, 0), "Information not available.");
+  for (const int column : {1, 2}) EXPECT_EQ(textInRow(1000, column), "- -");
   user.console().pane().SelectItem(0);
   const auto searchUp = [&](QWidget& dialog) {
     click(dialog, "up");
