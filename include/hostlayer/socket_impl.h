@@ -7,7 +7,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <source_location>
 
 #include "hostlayer/socket.h"
 
@@ -90,7 +89,7 @@ class SocketImpl : public FWRefCount {
   };
 
   // Makes `error` the thread's last one, and throws if the socket is set to. Else gives false.
-  bool fail(int error, std::source_location place = std::source_location::current()) const;
+  bool fail(int error, const char* file = __builtin_FILE(), int line = __builtin_LINE()) const;
   bool shouldThrow() const { return shouldThrow_; }
   // Disconnects without throwing. Gives the error of the close, or 0.
   int closeDescriptor();

@@ -78,10 +78,9 @@ SocketImpl::SocketImpl(SSL_OPTIONS transport) : facade_(transport) {}
 
 SocketImpl::~SocketImpl() { closeDescriptor(); }
 
-bool SocketImpl::fail(int error, std::source_location place) const {
+bool SocketImpl::fail(int error, const char* file, int line) const {
   FailSocketCall(error);
-  if (shouldThrow_)
-    throw ErrorException(ErrorException::kSocketCallFailed, error, place.file_name(), place.line());
+  if (shouldThrow_) throw ErrorException(ErrorException::kSocketCallFailed, error, file, line);
   return false;
 }
 
