@@ -14,8 +14,8 @@ namespace engine {
 namespace {
 
 // Rows of LF_INFO go by the numbers of SQLGetInfo.
-constexpr int16_t kDatabaseNameNumber = 16, kDefaultIsolationNumber = 26, kOwnerTermNumber = 39,
-                  kQualifierTermNumber = 42, kUserNameNumber = 47;
+constexpr int16_t kDatabaseNameNumber = 16, kReadOnlyNumber = 25, kDefaultIsolationNumber = 26,
+                  kOwnerTermNumber = 39, kQualifierTermNumber = 42, kUserNameNumber = 47;
 
 // The rows of LF_INFO whose text the provider may give.
 constexpr struct {
@@ -23,6 +23,7 @@ constexpr struct {
   int narrowItem, wideItem;
 } kProviderTexts[] = {
     {kDatabaseNameNumber, IP_INFO_QUALIFIER_NAME, IP_INFO_QUALIFIER_NAMEW},
+    {kReadOnlyNumber, IP_INFO_READ_ONLY, IP_INFO_READ_ONLY},
     {kUserNameNumber, IP_INFO_OWNER_NAME, IP_INFO_OWNER_NAMEW},
     {kQualifierTermNumber, IP_INFO_QUALIFIER_TERM, IP_INFO_QUALIFIER_TERMW},
     {kOwnerTermNumber, IP_INFO_OWNER_TERM, IP_INFO_OWNER_TERMW},

@@ -118,6 +118,7 @@ int LFIP_getSupport(IP_HDBC, int question, int* answer) {
 }
 
 int LFIP_getInfo(IP_HENV, IP_HDBC, void*, int item, void* buffer, int, int*) {
+  if (item == IP_INFO_READ_ONLY) return std::strcpy(static_cast<char*>(buffer), "Y"), DAM_SUCCESS;
   if (item != IP_INFO_SUPPORT_SCHEMA_SEARCH_PATTERN &&
       item != IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND)
     return DAM_NOT_AVAILABLE;
