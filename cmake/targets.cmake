@@ -32,7 +32,7 @@ endfunction()
 
 # The last part of the back end's file names, as in libcasebook.so.1, by which the loader refuses a
 # program that was compiled for other layouts. CONTRIBUTING.md says when it is raised.
-set(BACKEND_LAYOUT 1)
+set(BACKEND_LAYOUT 2)
 
 # add_backend_library(NAME [SOURCES ...] [PUBLIC ...] [LINK ...])
 # libNAME.so, with its public headers in include/NAME. It exports the C++ classes and the functions

@@ -81,7 +81,7 @@ void zcmpsFilestr::setMultiThread(int mode) {
 void zcmpsFilestr::Reopen(const char* mode, const char* condition) {
   DORV_File* file = GetFile();
   errno = EBADF;
-  if (file && file->Reopen(mode, DORV_File::kDenyWrite)) return;
+  if (file && file->Reopen(mode)) return;
   throw SystemFileException(SystemFileException::kCannotOpen, condition, "compressed_stream",
                             __LINE__);
 }

@@ -39,6 +39,7 @@ struct DORV_File::State {
   std::mutex mutex;
   ExtNameStr name;
   int flags = O_RDONLY;  // as the mode has asked for them
+  int share = kDenyWrite;
   platform::KeptFile file;
   std::optional<EncipheredBytes> enciphered;
 };
@@ -55,11 +56,12 @@ bool DORV_File::Open(const ExtNameStr& name, const char* mode, int share) {
   return OpenAs(name, name, mode, share);
 }
 
-bool DORV_File::Reopen(const char* mode, int share) {
+bool DORV_File::Reopen(const char* mode) {
   // This keeps hold of the file, but not of its lock.
   const auto pin = platform::File::tryOpen(platform::pathOfDescriptor(Descriptor()), O_PATH);
   const ExtNameStr path =
       pin ? hostlayer::utf8Name(platform::pathOfDescriptor(pin.descriptor())) : GetNameStr();
+  const int share = state_->share;
   if (OpenAs(GetNameStr(), path, mode, share)) return true;
   const int cause = errno;
   OpenAs(GetNameStr(), path, "rb", share);
@@ -74,6 +76,7 @@ bool DORV_File::OpenAs(const ExtNameStr& name, const ExtNameStr& path, const cha
   const std::lock_guard lock(state_->mutex);
   const bool isSameFile = state_->name.GetU8() == name.GetU8();
   state_->name = name;
+  state_->share = share;
   int flags = state_->flags = flagsOf(letters);
   // Writing part of a cipher block means reading it, and writing it again where it was.
   if (state_->enciphered && state_->allows(O_WRONLY))

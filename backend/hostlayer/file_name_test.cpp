@@ -117,9 +117,8 @@ TEST(FileNames, AReaderInAnotherProcessKeepsAWriterOut) {
   }
   isReading.WaitForSignal();
   const std::tuple<const char*, int, int> kAttempts[] = {
-      {"w", 0x20, EACCES},  {"r+", 0x20, EACCES}, {"r", 0x10, EACCES},
-      {"rb", 0x30, EACCES}, {"r", 0x20, 0},       {"a", 0x40, 0},
-      {"r+", 0x50, 0},      {"w", 0x60, EINVAL},  {"q", 0x40, EINVAL}};
+      {"w", 0x20, EACCES}, {"r+", 0x20, EACCES}, {"r", 0x10, EACCES}, {"rb", 0x30, EACCES},
+      {"r", 0x20, 0},      {"a", 0x40, 0},       {"w", 0x60, EINVAL}, {"q", 0x40, EINVAL}};
   for (const auto& [mode, share, error] : kAttempts) {
     std::FILE* const file = name.fsopen(mode, share);
     EXPECT_EQ(file ? std::fclose(file) : errno, error) << mode << share;
@@ -130,29 +129,6 @@ TEST(FileNames, AReaderInAnotherProcessKeepsAWriterOut) {
   waitpid(child, nullptr, 0);
   EXPECT_EQ(close(name.Sopen(O_RDWR | O_TRUNC, 0x20, 0)), 0);
   EXPECT_EQ(platform::readFile(name.GetU8()), "");
-}
-
-TEST(FileNames, AnNfsClientsWriterKeepsOnlyWritersOut) {
-  const platform::TemporaryFolder folder;
-  const ExtNameStr name = nameOf(folder.write("exported", "whole"));
-  // The server holds its clients' locks as record locks.
-  const auto client = platform::File::open(name.GetU8(), O_RDWR);
-  const auto isGranted = [&client](short type) {
-    struct flock whole {};
-    whole.l_type = type;
-    return fcntl(client.descriptor(), F_OFD_SETLK, &whole) == 0;
-  };
-  const auto opens = [&name](int flags) {
-    return platform::File(name.Sopen(flags, ExtNameStr::ShareDenyWrite, 0), "");
-  };
-  ASSERT_TRUE(isGranted(F_WRLCK));
-  EXPECT_TRUE(opens(O_RDONLY));
-  EXPECT_TRUE(!opens(O_RDWR | O_TRUNC) && errno == EACCES);
-  EXPECT_EQ(platform::readFile(name.GetU8()), "whole");
-
-  ASSERT_TRUE(isGranted(F_RDLCK));
-  const platform::File writer = opens(O_RDWR);
-  EXPECT_TRUE(writer && isGranted(F_RDLCK) && !isGranted(F_WRLCK));
 }
 
 TEST(Libraries, AreNamedAndLoaded) {

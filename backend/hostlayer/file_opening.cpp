@@ -38,7 +38,6 @@ bool onlyReads(int flags) { return (flags & (O_ACCMODE | O_TRUNC)) == O_RDONLY; 
 std::optional<int> lockFor(int share, int flags) {
   switch (share) {
     case ExtNameStr::ShareDenyNone: return 0;
-    case ExtNameStr::ShareReading: return LOCK_SH;
     case ExtNameStr::ShareDenyWrite: return onlyReads(flags) ? LOCK_SH : LOCK_EX;
     case ExtNameStr::ShareDenyAll:
     case ExtNameStr::ShareDenyRead: return LOCK_EX;
@@ -53,23 +52,6 @@ bool hasContentToCut(int descriptor) {
   return file.isRegular() && file.st_size > 0;
 }
 
-// A writer that held the lock until just now may have put another file in this one's place. What
-// went into this one would be lost, or end up under the name of a hard link. A reader only has to
-// take the new one.
-bool hasBeenReplaced(int descriptor, const std::string& path) {
-  const auto file = platform::FileStatus::of(descriptor);
-  return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
-}
-
-// An NFS server's own programs see its clients' locks only as record locks. A shared one keeps the
-// clients' writers out, and none of their readers. Not every file system has it.
-bool hasWriterOnNfs(int descriptor) {
-  struct flock whole {};
-  whole.l_type = F_RDLCK;
-  return !platform::isOnNetwork(descriptor) && fcntl(descriptor, F_OFD_SETLK, &whole) != 0 &&
-         (errno == EAGAIN || errno == EACCES);
-}
-
 // As open(2), but a conflict of locks is EWOULDBLOCK, and no stranger's link misleads a writer.
 int openLocked(const std::string& path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
@@ -80,11 +62,6 @@ int openLocked(const std::string& path, int flags, int share, int permissions) {
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);
-  if (!onlyReads(flags) && hasWriterOnNfs(descriptor)) return closeAndFail(descriptor, EWOULDBLOCK);
-  if (hasBeenReplaced(descriptor, path)) {
-    closeAndFail(descriptor, EWOULDBLOCK);
-    return *lock == LOCK_SH ? openLocked(path, flags, share, permissions) : -1;
-  }
   if ((flags & O_TRUNC) && hasContentToCut(descriptor) && ftruncate(descriptor, 0) != 0)
     return closeAndFail(descriptor, errno);
   return descriptor;

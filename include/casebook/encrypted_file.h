@@ -38,7 +38,8 @@ class CryptFile : public DORV_RefCntObject {
   // `mode` is that of fopen. False comes with the cause in errno, which is EBADMSG for a wrong
   // password and for anything but an enciphered data file.
   bool Open(const ExtNameStr& name, const ExtNameStr& password, const ExtNameStr& mode);
-  // Enciphers the working copy, and returns the cipher's result. 0 in a mode that only reads.
+  // Enciphers the working copy, and returns the cipher's result. 0 in a mode that only reads, as it
+  // does from then on.
   std::uint64_t Finish();
   // 1 when both files have been flushed.
   int CloseStreams();
@@ -70,7 +71,7 @@ class CryptFileStream : public DORV_FileStream {
   int EndOfFile() const override;
 
   using DORV_FileStream::Open;
-  // As CryptFile::Open. Others can never write meanwhile, whatever `share` says.
+  // As CryptFile::Open, whatever `share` says.
   int Open(const ExtNameStr& name, const ExtNameStr& password, const char* mode,
            int share) override;
   // Not supported: returns 0.
@@ -78,7 +79,8 @@ class CryptFileStream : public DORV_FileStream {
 
   void ClearAndReset() override;
   const ExtNameStr& GetNameStr() const override;
-  // Enciphers what is new. 0, with the cause in errno, means that the old file is still there.
+  // Enciphers what is new, which ends the writing. 0, with the cause in errno, means that the old
+  // file is still there.
   int Close() const override;
   int Close() override;
   int Flush() const override;

@@ -8,9 +8,9 @@
 //
 // Failures are thrown as an ErrorText of "casebook.err". A source and its iterators are used by one
 // thread at a time. A file has readers while it is written: they see the old one, which Close
-// replaces. Of two sources that write it, the second to close gets 1209. Only a file that has to
-// stay, as on a network, gives 1201 to who would write it while it is read, or read it while it is
-// written.
+// replaces. Only one source can write it: the next gets 1201 at once. So does who opens a file for
+// reading while its own bytes change, as of a new one, and who was reading gets 1209
+// (docs/data-files.md).
 #pragma once
 
 #include <cstdint>

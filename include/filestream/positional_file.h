@@ -29,9 +29,9 @@ class DORV_File : public DORV_RefCntObject {
   // Closes the file that is open, and never throws. `mode` is that of fopen, with two more letters
   // for temporary files: "T" keeps other users out, and "D" also removes the name at once.
   bool Open(const ExtNameStr& name, const char* mode, int share);
-  // Opens the file that is open in another mode, also if its name no longer leads to it. It has no
-  // lock for a moment. If that fails, it is open for reading if it can be.
-  bool Reopen(const char* mode, int share);
+  // Opens the file that is open in another mode, also if its name no longer leads to it. If it has
+  // a lock, it loses that for a moment. If this fails, it is open for reading if it can be.
+  bool Reopen(const char* mode);
   // 1, or 0 when no file was open. Raises an `ErrorText` for a write that failed late.
   int Close();
 

@@ -22,7 +22,6 @@ class ExtNameStr {
     ShareDenyWrite = 0x20,  // shared for reading, exclusive for writing
     ShareDenyRead = 0x30,   // exclusive
     ShareDenyNone = 0x40,   // no lock
-    ShareReading = 0x50,    // shared, also for who opens a file to put another in its place
   };
 
   void Clear();

@@ -7,6 +7,7 @@
 #include <sys/xattr.h>
 
 #include <filesystem>
+#include <functional>
 #include <span>
 
 #include "backend/casebook/datafile/testing/fixture.h"
@@ -136,31 +137,104 @@ TEST_F(Appending, WhoOpensTheFileMeanwhileDoesNotWriteIntoItsOldSelf) {
   }
 }
 
-TEST_F(Appending, WhereverOneAppenderIsOvertakenByAnotherEverySuccessIsInTheFile) {
-  const auto isBeingReplaced = [this] {
-    return !platform::File::open(folder.path(), O_RDONLY).tryLock(platform::File::Lock::kShared);
-  };
+TEST_F(Appending, WhoFindsAWriterIsRefusedAtOnceAndEverySuccessIsInTheFile) {
   for (const Form form : kPlainForms) {
     bool isRunning = true;
-    // After a call is as before the next. The forms differ little here.
-    const int stride = form.compression == 2 ? 2 : 20;
-    // Each round looks for the next halt at which the file can be had.
-    for (int steps = 0; isRunning; steps += stride) {
+    constexpr int kStride = 15;
+    for (int steps = 0; isRunning; steps += kStride) {
       writeNumbers(form, {1});
       SteppedProcess slow([&] { addNumbers(*open(), {2}); });
       while (!slow.holds(path)) ASSERT_TRUE(slow.step());
       for (int step = 0; step < steps; ++step) isRunning = slow.step();
-      for (; ERROR_OF(addNumbers(*open(), {3})) != 0; ++steps) {
-        ASSERT_TRUE(isRunning);
-        while ((isRunning = slow.step()) && isBeingReplaced()) ++steps;  // nor can it be had here
-      }
-      std::vector<double> expected = {1, 3};
+      std::vector<double> expected = {1};
+      const int error = ERROR_OF(addNumbers(*open(), {3}));
+      if (error == 0) expected.push_back(3);
       while (slow.step()) continue;
       if (slow.hasSucceeded()) expected.push_back(2);
+      EXPECT_THAT(error, testing::AnyOf(0, 1201));
+      ASSERT_GT(expected.size(), 1u);
       ASSERT_THAT(numbersOf(*open()), testing::UnorderedElementsAreArray(expected))
           << form << ", step " << steps;
     }
   }
+}
+
+// One of them forks in the middle of each save, and another is killed there.
+TEST_F(Appending, ProgramsThatWriteOneFileLoseNothingAndItsReaderSeesWholeStates) {
+  constexpr int kRounds = 15, kWriters = 3, kPatience = 100'000;
+  for (const bool hasToStay : {false, true}) {
+    writeNumbers({1}, {0});
+    if (hasToStay) fs::create_hard_link(path, folder.pathOf("link.sav"));
+    // Writes a case twice, which no reader may see alone.
+    const auto append = [this](double number, const std::function<void()>& meanwhile) {
+      const auto file = open();
+      addOne(*file, number);
+      meanwhile();
+      addOne(*file, number);
+      file->Close();
+    };
+    const auto isRefusal = [](int error) { return error == 1201 || error == 1209; };
+    const std::function<void()> actions[kWriters] = {
+        [] {},
+        [] {
+          if (fork() == 0) _exit(usleep(20'000));  // longer than the save takes
+        },
+        [] {
+          if (fork() == 0) {
+            kill(getppid(), SIGKILL);
+            _exit(0);
+          }
+          pause();
+        }};
+    std::vector<pid_t> writers;
+    for (int writer = 0; writer < kWriters; ++writer) {
+      if (const pid_t id = fork()) {
+        writers.push_back(id);
+        continue;
+      }
+      for (int round = 1; round <= kRounds; ++round) {
+        int tries = 0, error = 0;
+        const auto save = [&] {
+          return error = ERROR_OF(append(round * 10 + writer, actions[writer]));
+        };
+        if (writer == 2) {
+          if (const pid_t killed = fork())
+            waitpid(killed, nullptr, 0);
+          else
+            _exit(save());
+          continue;
+        }
+        while (isRefusal(save()) && ++tries < kPatience) usleep(100);
+        if (error != 0) _exit(1);
+      }
+      _exit(0);
+    }
+    int running = kWriters, status;
+    while (running > 0) {
+      std::vector<double> seen;
+      const int error = ERROR_OF(seen = numbersOf(*open()));
+      EXPECT_TRUE(error == 0 || (hasToStay && isRefusal(error))) << error;
+      for (std::size_t place = 1; place + 1 < seen.size(); place += 2)
+        ASSERT_EQ(seen[place], seen[place + 1]);
+      ASSERT_TRUE(error != 0 || seen.size() % 2 == 1);
+      for (; waitpid(-1, &status, WNOHANG) > 0; --running) EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(numbersOf(*open()).size(), 1u + 2 * 2 * kRounds);
+  }
+}
+
+TEST_F(Appending, AKilledWriterKeepsNobodyOutNorDoesWhatItHadForked) {
+  writeNumbers({1}, {1});
+  const pid_t killed = fork();
+  if (killed == 0) {
+    const auto file = open();
+    addOne(*file, 2);
+    if (fork() == 0) _exit(sleep(1));
+    raise(SIGKILL);
+  }
+  waitpid(killed, nullptr, 0);
+  EXPECT_EQ(ERROR_OF(addNumbers(*open(), {3})), 0);
+  EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 3));
 }
 
 TEST_F(Appending, TheFileKeepsItsOwnerPermissionsAttributesAndSymbolicLinks) {
@@ -518,7 +592,7 @@ TEST_F(Appending, AFileThatHasTakenThePlaceMeanwhileIsSpared) {
   const auto file = open();
   addOne(*file, 2);
   platform::replaceFile(path, "another file");
-  EXPECT_EQ(ERROR_OF(file->Close()), 1209);
+  EXPECT_EQ(ERROR_OF(file->Close()), 1202);
   EXPECT_EQ(readFile(path), "another file");
   EXPECT_THAT(listFolder(folder.path()), ElementsAre("survey.sav"));
 }

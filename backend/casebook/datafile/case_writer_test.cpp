@@ -65,6 +65,15 @@ std::vector<double> halves(int count, double first = 0) {
   return numbers;
 }
 
+// As another program has a file that it writes.
+platform::File locked(const std::string& path) {
+  platform::File file = platform::File::open(path, O_RDWR);
+  struct flock rightToWrite = {
+      .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = off_t{1} << 62, .l_len = 1};
+  EXPECT_EQ(fcntl(file.descriptor(), F_OFD_SETLK, &rightToWrite), 0);
+  return file;
+}
+
 std::string withoutTime(std::string file) { return file.erase(92, 17); }
 
 TEST_F(Writing, AppendingAtAnyPlaceOfABlockGivesTheFileThatOneWritingGives) {
@@ -157,20 +166,17 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   const auto continuation = newFile(path, {});
   addVariable(*continuation, "x", -1);
   EXPECT_EQ(ERROR_OF(continuation->CommitDictionary()), 1209);
-  std::filesystem::create_hard_link(path, folder.pathOf("link.sav"));  // so the file has to stay
-  {
-    const auto file = open(), other = open();
-    EXPECT_EQ(saveWith("x", "y"), 1201);
-    EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1201);
-    EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
-    EXPECT_EQ(ERROR_OF(file->CommitDictionary()), 1209);
-  }
   {
     const auto late = newFile(path, {});
     addVariable(*late, "x");
     {
-      const auto reader = open();
+      const auto file = open();
+      const platform::File writer = locked(path);
+      EXPECT_EQ(saveWith("x", "y"), 1201);
+      EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1201);
       EXPECT_EQ(ERROR_OF(addNumbers(*late, {3})), 1201);
+      EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
+      EXPECT_EQ(ERROR_OF(file->CommitDictionary()), 1209);
     }
     EXPECT_EQ(ERROR_OF(late->Close()), 1201);
     const auto committed = newFile(path, {});
@@ -767,13 +773,14 @@ TEST_F(Writing, AFailedSaveCostsTheStoreNoCases) {
     return ERROR_OF(SaveSystemFile(path.c_str(), source, 1));
   };
   writeNumbers({0}, {1, 2, 3});
-  auto survey = open();
+  const auto survey = open();
   const TempFileDataStore store(survey.get()), shown(survey.get());
   const CodePageDataSource view(shown, "UTF-8", nullptr);
-  std::filesystem::create_hard_link(path, folder.pathOf("link.sav"));
-  for (const DORV_DataSource* source : std::initializer_list<const DORV_DataSource*>{&store, &view})
+  for (const DORV_DataSource* source :
+       std::initializer_list<const DORV_DataSource*>{&store, &view}) {
+    const platform::File writer = locked(path);
     EXPECT_EQ(save(*source), 1201);
-  survey.reset();
+  }
   for (const DORV_DataSource* source :
        std::initializer_list<const DORV_DataSource*>{&store, &view}) {
     EXPECT_EQ(save(*source), 0);

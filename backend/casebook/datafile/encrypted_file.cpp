@@ -30,15 +30,16 @@ struct CryptFile::CryptFileImpl {
   ExtNameStr password;
   std::string mode;
   DORV_FileStream working;
-  std::unique_ptr<DORV_FileStream> file = std::make_unique<DORV_FileStream>();  // holds the lock
+  DORV_FileStream file;
+  platform::WriteLock lock;
   bool hasNews = false;  // the working copy may differ from the file
 
   bool writes() const { return mode.find_first_of("wa+") != mode.npos; }
 
   bool decipher() {
     const std::string wrapper = casebook::encryptedWrapper();
-    const bool isWrapped = readStart(*file, wrapper.size()) == wrapper;
-    if (isWrapped && !TabulonCrypt().decrypt(password.GetU8Z(), *file, working)) return false;
+    const bool isWrapped = readStart(file, wrapper.size()) == wrapper;
+    if (isWrapped && !TabulonCrypt().decrypt(password.GetU8Z(), file, working)) return false;
     if (isWrapped && casebook::beginsLikeDataFile(readStart(working, casebook::kHeaderBytes)))
       return true;
     errno = EBADMSG;
@@ -58,8 +59,15 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
   errno = EINVAL;
   if (!ModeHas('r') && !ModeHas('w') && !ModeHas('a')) return false;
   // The old content stays, also with "w", until there is a whole new one.
-  if (!my_->file->Open(name, !ModeHas('r') ? "a+b" : ModeHas('+') ? "r+b" : "rb")) return false;
-  my_->file->DisablePreReading();
+  if (name.Access(ExtNameStr::AccessExists) == ExtNameStr::AccessFailed ||
+      (my_->writes() && !my_->lock.take(name.GetU8(), !ModeHas('r'))))
+    return false;
+  if (!my_->file.Open(name, {}, "rb", ExtNameStr::ShareDenyNone)) return false;
+  my_->file.DisablePreReading();
+  if (!my_->writes() && platform::isBeingChanged(casebook::fileOf(my_->file).Descriptor())) {
+    errno = EWOULDBLOCK;
+    return false;
+  }
 
   char workingName[kTemporaryNameBytes];
   if (!FormTempName("decrypt", workingName)) {
@@ -68,7 +76,7 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
   }
   if (!my_->working.Open(workingName, "w+bD")) return false;
   my_->working.DisablePreReading();
-  const bool startsEmpty = ModeHas('w') || (ModeHas('a') && isEmpty(*my_->file));
+  const bool startsEmpty = ModeHas('w') || (ModeHas('a') && isEmpty(my_->file));
   if (!startsEmpty && !my_->decipher()) return false;
   my_->working.EnablePreReading();
   my_->working.Seek(0, ModeHas('a') ? SeekFromEnd : SeekFromStart);
@@ -78,29 +86,30 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
 
 std::uint64_t CryptFile::Finish() {
   if (!my_->writes() || !my_->working.Flush()) return 0;
-  casebook::Successor successor(*my_->file);
-  auto file = std::make_unique<DORV_FileStream>();
+  casebook::Successor successor(my_->lock, my_->name.GetU8());
+  DORV_FileStream file;
   const std::string wrapper = casebook::encryptedWrapper();
-  if (!successor.open(*file) || file->Write(wrapper.data(), wrapper.size()) != wrapper.size())
+  if (!successor.open(file) || file.Write(wrapper.data(), wrapper.size()) != wrapper.size())
     return 0;
   DORV_FileStream plain(my_->working);
   plain.DisablePreReading();
-  const std::uint64_t size = TabulonCrypt().encrypt(my_->password.GetU8Z(), plain, *file);
+  const std::uint64_t size = TabulonCrypt().encrypt(my_->password.GetU8Z(), plain, file);
   if (size == 0 || !successor.takeOver()) return 0;
-  if (successor.isFaithful()) my_->file = std::move(file);
+  my_->lock.release();
+  my_->mode = "rb";
   my_->hasNews = false;
   return size;
 }
 
 int CryptFile::CloseStreams() {
   const int working = my_->working.Close();
-  return my_->file->Close() && working;
+  return my_->file.Close() && working;
 }
 
 CryptFileStream::CryptFileStream() = default;
 CryptFileStream::CryptFileStream(const ExtNameStr& name, const ExtNameStr& password,
                                  const char* mode) {
-  CryptFileStream::Open(name, password, mode, DORV_File::kDenyWrite);
+  CryptFileStream::Open(name, password, mode, ExtNameStr::ShareDenyNone);
 }
 CryptFileStream::~CryptFileStream() = default;
 
@@ -130,7 +139,7 @@ void CryptFileStream::Clear() {
 }
 
 int CryptFileStream::Good() const {
-  return file_.IsValid() && WorkingCopy().Good() && file_->my_->file->Good();
+  return file_.IsValid() && WorkingCopy().Good() && file_->my_->file.Good();
 }
 
 size_t CryptFileStream::Read(void* target, size_t count) {

@@ -1,7 +1,6 @@
 // Opening a data file, with both forms of its password, and extending it in a copy.
 #include "backend/casebook/datafile/open_file.h"
 
-#include <sys/file.h>
 #include <sys/sysmacros.h>
 
 #include <cerrno>
@@ -17,17 +16,14 @@ namespace casebook {
 
 namespace {
 
-// A locked file gives the error of a forbidden one, but its user may be allowed to open it.
-[[noreturn]] void refuseToOpen(const ExtNameStr& path, std::string_view mode, bool isEnciphered,
-                               const ExtNameStr& name) {
+bool writes(std::string_view mode) { return mode.ends_with("+b"); }
+
+// A file server may hold a file back from somebody who is allowed to open it.
+[[noreturn]] void refuseToOpen(const ExtNameStr& path, const char* mode, const ExtNameStr& name) {
   const int error = errno;
-  const auto allows = [&](ExtNameStr::AccessType type) {
-    return path.Access(type) == ExtNameStr::AccessAllowed;
-  };
-  const bool reads = isEnciphered || mode.find_first_of("r+") != mode.npos;
-  const bool writes = mode.find_first_of("wa+") != mode.npos;
-  if (error == EACCES && (!reads || allows(ExtNameStr::AccessRead)) &&
-      (!writes || allows(ExtNameStr::AccessWrite))) {
+  const auto access = writes(mode) ? ExtNameStr::AccessReadWrite : ExtNameStr::AccessRead;
+  if (error == EWOULDBLOCK ||
+      (error == EACCES && path.Access(access) == ExtNameStr::AccessAllowed)) {
     const DorvServerErrorText cause(kCasebookCatalogue, kLockedCause);
     ThrowError::String2(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ(),
                         cause.Format({}).c_str());
@@ -38,14 +34,13 @@ namespace {
 
 }  // namespace
 
-// Leaves the cause in errno if the file cannot be opened at all.
 void OpenFile::openEnciphered(const ExtNameStr& path, const char* mode) {
   auto stream = std::make_unique<CryptFileStream>();
   for (const bool mangled : {passwordIsMangled, !passwordIsMangled}) {
     ExtNameStr tried = password;
     if (mangled) PasswordCrypt::decrypt(tried);
     if (tried.Empty()) continue;
-    if (stream->Open(path, tried, mode, DORV_File::kDenyWrite)) {
+    if (stream->Open(path, tried, mode, ExtNameStr::ShareDenyNone)) {
       passwordIsMangled = mangled;
       enciphered_ = stream.get();
       stream_ = std::move(stream);
@@ -65,56 +60,43 @@ platform::File OpenFile::findPath() {
              : platform::File();
 }
 
-void OpenFile::open(const char* mode) {
+void OpenFile::open() {
   const platform::File known = findPath();
-  openBy(name, mode);
+  openBy(name, "rb");
 }
 
 void OpenFile::create() {
-  const auto allows = [this](ExtNameStr::AccessType type) {
-    return name.Access(type) == ExtNameStr::AccessAllowed;
-  };
   const platform::File known = findPath();
-  // Late changes to the dictionary move the cases, so the file is read, too. "w" would empty an old
-  // file. One that can't be read opens only for appending.
-  wasThere_ = allows(ExtNameStr::AccessExists);
-  const bool isNew = !password.Empty() || !wasThere_;
-  openBy(name, isNew ? "w+b" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
-  if (!isNew) {
-    const DORV_File& file = fileOf(*stream_);
-    file.Size() > 0 || file.IsAppending() ? makeCopy() : keepReadersOut();
-  }
+  const auto access = name.Access(ExtNameStr::AccessExists);
+  if (access == ExtNameStr::AccessFailed) refuseToOpen(name, "w+b", name);
+  wasThere_ = access == ExtNameStr::AccessAllowed;
+  openBy(name, "w+b");
   isUnfinished_ = true;
-  if (copy_) expectWritten(turnToCopy());
 }
 
-void OpenFile::makeCopy() {
-  copy_.emplace(*stream_);
-  if (!copy_->isSafeAmongOthers()) keepReadersOut();
-}
-
-void OpenFile::keepReadersOut() {
-  if (!platform::changeFileLock(fileOf(*stream_).Descriptor(), LOCK_EX | LOCK_NB)) {
-    errno = EACCES;
-    refuseToOpen(name, "a", false, name);
-  }
-  // In between it had no lock.
-  if (isOther(platform::FileStatus::of(absolutePath_).version()))
-    refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
+// Late changes to the dictionary move the cases, so what is written can also be read.
+void OpenFile::openPlain(const ExtNameStr& path, const char* mode) {
+  const bool isNew = *mode == 'w';
+  if (writes(mode) && !lock_.take(path.GetU8(), isNew)) return;
+  if (isNew && lock_.status().st_size > 0) return expectWritten(turnToCopy(false));
+  auto stream = std::make_unique<DORV_FileStream>();
+  if (!stream->Open(path, ExtNameStr(), isNew ? "r+b" : mode, ExtNameStr::ShareDenyNone)) return;
+  stream_ = std::move(stream);
 }
 
 void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   drop();
-  if (password.Empty()) {
-    auto stream = std::make_unique<DORV_FileStream>();
-    const int share = *mode == 'w' ? ExtNameStr::ShareDenyWrite : ExtNameStr::ShareReading;
-    if (stream->Open(path, ExtNameStr(), mode, share)) stream_ = std::move(stream);
-  } else {
-    openEnciphered(path, mode);
+  password.Empty() ? openPlain(path, mode) : openEnciphered(path, mode);
+  // A change that begins after the question will show in the file's version.
+  const auto found = stream_ ? identity() : platform::FileVersion();
+  if (stream_ && !enciphered_ && !writes(mode) &&
+      platform::isBeingChanged(fileOf(*stream_).Descriptor())) {
+    stream_.reset();
+    errno = EWOULDBLOCK;
   }
-  if (!stream_) refuseToOpen(path, mode, !password.Empty(), name);
+  if (!stream_) drop(), refuseToOpen(path, mode, name);
   plain().DisablePreReading();  // every reader has a cursor, with its own buffer
-  identity_ = identity();
+  identity_ = found;
 }
 
 void OpenFile::openAgain(const char* mode) {
@@ -128,31 +110,28 @@ void OpenFile::openAgain(const char* mode) {
 }
 
 void OpenFile::continueInCopy(bool insist) {
-  if (enciphered_) return;  // it has its working copy
-  makeCopy();
-  if (copy_->copyContent() && turnToCopy()) return;
+  if (enciphered_ || turnToCopy(true)) return;  // the one has its working copy
   expectWritten(!insist);
   copy_.reset();
-  keepReadersOut();
+  if (!lock_.keepReadersOut()) refuseToOpen(name, "r+b", name);
 }
 
-bool OpenFile::turnToCopy() {
+bool OpenFile::turnToCopy(bool withContent) {
+  copy_.emplace(lock_, absolutePath_);
   auto stream = std::make_unique<DORV_FileStream>();
-  if (!copy_->open(*stream)) return false;
+  if ((withContent && !copy_->copyContent()) || !copy_->open(*stream)) return false;
   stream->DisablePreReading();
-  original_ = std::exchange(stream_, std::move(stream));
+  stream_ = std::move(stream);
   return true;
 }
 
 void OpenFile::close() {
   // The copy would undo what another program has written meanwhile.
-  if (original_ && !isUnfinished_ &&
-      isOther(platform::FileStatus::of(fileOf(*original_).Descriptor()).version()))
+  if (copy_ && !isUnfinished_ && isOther(lock_.status().version()))
     refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
   const bool isWritten =
       stream_->Close() &&
       (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_));
-  if (!isWritten && errno == ESTALE) refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
   expectWritten(isWritten);
   identity_ = identity();
   isUnfinished_ = false;
@@ -161,7 +140,7 @@ void OpenFile::close() {
 
 // Some of the cases would pass for all of them.
 void OpenFile::abandon() {
-  if (isUnfinished_ && stream_ && !enciphered_ && !copy_) {
+  if (isUnfinished_ && stream_ && !copy_ && lock_.isHeld()) {
     stream_->ClearAndReset();
     makeWritable(fileOf(*stream_)) && fileOf(*stream_).Truncate(0);
   }
@@ -175,6 +154,8 @@ void OpenFile::abandon() {
 
 // A full or missing temporary folder would else pass for a fault of the file's own.
 void OpenFile::raise(const SystemFileException& failure) const try {
+  const bool isRead = lock_.descriptor() < 0;
+  if (isRead && hasChanged()) refuse(kNotAllowedNow, kChangedSince, {name.GetGeneric()});
   failure.Raise(name);
 } catch (ErrorText& error) {
   if (failure.Number() == kFileNotWritten && copy_ && !copy_->temporaryFolder().Empty()) {
@@ -185,10 +166,12 @@ void OpenFile::raise(const SystemFileException& failure) const try {
 }
 
 void OpenFile::drop() {
+  const int cause = errno;
   enciphered_ = nullptr;
   stream_.reset();
   copy_.reset();
-  original_.reset();
+  lock_.release();
+  errno = cause;
 }
 
 bool OpenFile::hasChanged() const { return isOpen() && !enciphered_ && isOther(identity()); }
@@ -204,7 +187,7 @@ bool OpenFile::isOther(platform::FileVersion now) const {
 platform::FileVersion OpenFile::identity() const {
   if (enciphered_) return platform::FileStatus::of(absolutePath_).version();
   const bool isOverwritten = copy_ && !copy_->isFaithful();
-  return platform::FileStatus::of(fileOf(isOverwritten ? *original_ : *stream_).Descriptor())
+  return (isOverwritten ? lock_.status() : platform::FileStatus::of(fileOf(*stream_).Descriptor()))
       .version();
 }
 

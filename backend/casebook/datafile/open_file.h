@@ -1,7 +1,6 @@
 // A source's hold on its file, plain or enciphered. It is opened anew for reading and for writing.
 // Another program may replace or change it in between; what is known of its dictionary would then
-// be wrong, so that is noticed and refused. Both take a shared lock, as what is written goes into
-// another file. Only who overwrites the old one takes an exclusive lock.
+// be wrong, so that is noticed and refused.
 #pragma once
 
 #include <memory>
@@ -21,8 +20,8 @@ class OpenFile {
   ExtNameStr password;  // empty for a plain file
   bool passwordIsMangled = false;
 
-  // Lets go of the file and opens it in an fopen mode. Raises 1201 or 1213.
-  void open(const char* mode);
+  // Lets go of the file and opens it for reading. Raises 1201 or 1213.
+  void open();
   // Opens a file for a new content. An old one stays until `close` replaces it.
   void create();
   // The same for the file that was open last. Raises 1209 if it has changed since.
@@ -41,7 +40,7 @@ class OpenFile {
   bool isNew() const { return isUnfinished_; }
   // Whether a failure of the writing would leave nothing half changed.
   bool isSafeToRewrite() const { return isUnfinished_ || enciphered_ || copy_; }
-  // Ends the writing, or fails with 1202, or with 1209 if another has replaced the file meanwhile.
+  // Ends the writing, or fails with 1202, or with 1209 if another has changed the file meanwhile.
   void close();
   // Lets go, and leaves what was there before `create` or `open`: of a new file, nothing.
   void abandon();
@@ -54,20 +53,19 @@ class OpenFile {
   // The result is to be kept until the file is open (platform/file_system.h).
   platform::File findPath();
   void openBy(const ExtNameStr& path, const char* mode);
-  // An empty one. Both raise 1201 if the old file is to be overwritten and has readers.
-  void makeCopy();
-  void keepReadersOut();
+  // These leave the cause in errno if the file can't be opened.
+  void openPlain(const ExtNameStr& path, const char* mode);
   void openEnciphered(const ExtNameStr& path, const char* mode);
-  bool turnToCopy();
+  bool turnToCopy(bool withContent);
   platform::FileVersion identity() const;
   // Whether that isn't the version of the file which was opened.
   bool isOther(platform::FileVersion now) const;
 
   std::unique_ptr<DORV_FileStream> stream_;
-  CryptFileStream* enciphered_ = nullptr;      // the same stream, if it is one
-  std::unique_ptr<DORV_FileStream> original_;  // holds the lock while the stream is a copy's
-  std::optional<Successor> copy_;
-  std::string absolutePath_;  // where the name led at first
+  CryptFileStream* enciphered_ = nullptr;  // the same stream, if it is one, with its own lock
+  platform::WriteLock lock_;
+  std::optional<Successor> copy_;  // whose stream it is
+  std::string absolutePath_;       // where the name led at first
   std::optional<platform::FileVersion> identity_;
   bool isUnfinished_ = false;  // it is new, and not closed yet
   bool wasThere_ = false;      // although empty

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <chrono>
 
 #include "backend/hostlayer/making_names.h"
 #include "platform/file_status.h"
@@ -35,9 +34,7 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
   return *(stream.*&Insider::GetFile)();
 }
 
-bool makeWritable(DORV_File& file) {
-  return file.IsWritable() || file.Reopen("r+b", DORV_File::kDenyWrite);
-}
+bool makeWritable(DORV_File& file) { return file.IsWritable() || file.Reopen("r+b"); }
 
 bool syncWithName(const DORV_FileStream& written, const std::string& path) {
   // A device has no need of it.
@@ -45,18 +42,13 @@ bool syncWithName(const DORV_FileStream& written, const std::string& path) {
   return succeeds([&] { platform::syncFolder(std::string(platform::folderOf(path))); });
 }
 
-Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()) {
+Successor::Successor(const platform::WriteLock& old, const std::string& path) : old_(old) {
   const auto createIn = [&](const std::string& folder) {
-    if (succeeds([&] { file_.emplace(old_, old.GetNameStr().GetU8(), folder); })) return true;
+    if (succeeds([&] { file_.emplace(old.descriptor(), path, folder); })) return true;
     failure_ = errno;
     return false;
   };
-  if (createIn("")) {
-    const std::string path = platform::canonicalPath(old.GetNameStr().GetU8());
-    if (!platform::isOnNetwork(old_))
-      folder_ = platform::File::tryOpen(std::string(platform::folderOf(path)), O_RDONLY);
-    return;
-  }
+  if (createIn("")) return;
   const DorvUserStashrooms& others = DorvUserStashrooms::Instance();
   for (int index = 0; index < others.Size(); ++index) {
     temporaryFolder_ = others[index];
@@ -69,33 +61,21 @@ bool Successor::exists() const {
   return file_.has_value();
 }
 
-bool Successor::isSafeAmongOthers() const {
-  const bool isNameless =
-      file_ && platform::FileStatus::of(file_->file().descriptor()).st_nlink == 0;
-  return isFaithful() && isNameless && folder_;
-}
-
 bool Successor::copyContent() const {
   return exists() && succeeds([this] {
-           platform::copyBytes(old_, file_->file().descriptor(), 0,
-                               platform::FileStatus::of(old_).st_size);
+           platform::copyBytes(old_.descriptor(), file_->file().descriptor(), 0,
+                               old_.status().st_size);
          });
 }
 
 bool Successor::open(DORV_FileStream& stream) const {
   return exists() && stream.Open(hostlayer::utf8Name(file_->path()), ExtNameStr(), "r+b",
-                                 ExtNameStr::ShareReading);
+                                 ExtNameStr::ShareDenyNone);
 }
 
 bool Successor::takeOver() {
-  static constexpr std::chrono::seconds kPatience(10);
-  return exists() && succeeds([this] {
-           if (!isFaithful()) return file_->overwrite();
-           file_->file().sync();  // which takes longest, and needs no lock
-           if (folder_ && !folder_.tryLock(platform::File::Lock::kExclusive, kPatience))
-             throw std::system_error(EWOULDBLOCK, std::generic_category());
-           file_->takeOver();
-         });
+  if (!exists() || !(isFaithful() ? old_.isHeld() : old_.keepReadersOut())) return false;
+  return succeeds([this] { isFaithful() ? file_->takeOver() : file_->overwrite(); });
 }
 
 }  // namespace casebook

@@ -1,15 +1,13 @@
 // The next state of a data file (platform/successor.h), reached through the streams of the back
 // end. Where it can't take the file's place, its content is copied over the old one. Where the
 // file's folder takes no new file, it lies in a temporary one.
-//
-// Several programs may be writing one at the same time, while others read the old file. The first
-// to end takes its place, and the others fail.
 #pragma once
 
 #include <optional>
 
 #include "filestream/file_stream.h"
 #include "platform/successor.h"
+#include "platform/write_lock.h"
 
 namespace casebook {
 
@@ -25,28 +23,23 @@ bool syncWithName(const DORV_FileStream& written, const std::string& path);
 
 class Successor {
  public:
-  // `old` must outlive it, and hold the shared lock, or else the exclusive one.
-  explicit Successor(const DORV_FileStream& old);
+  // Of the file that has been locked by this name.
+  Successor(const platform::WriteLock& old, const std::string& path);
 
   // Whether it exists and can take the old file's place.
   bool isFaithful() const { return file_ && file_->isFaithful(); }
-  // Whether it needs no exclusive lock: it will take the old file's place in one step, and no
-  // reader loses that, nor can another successor get into its way.
-  bool isSafeAmongOthers() const;
   // Where it is, or could not be made, if not beside the old file; else empty.
   const ExtNameStr& temporaryFolder() const { return temporaryFolder_; }
   bool copyContent() const;
   // For reading and writing. Once it has taken over, others can read it before this is closed.
   bool open(DORV_FileStream& stream) const;
-  // Syncs, and replaces the old file, or its content, under the name that it has now. ESTALE if it
-  // has none, as after another has replaced it.
+  // Syncs, and replaces the old file, or its content, under the name that it has now.
   bool takeOver();
 
  private:
   bool exists() const;
 
-  const int old_;          // a descriptor
-  platform::File folder_;  // of the old file, where one successor after the other takes over
+  const platform::WriteLock& old_;
   std::optional<platform::Successor> file_;
   ExtNameStr temporaryFolder_;
   int failure_ = 0;  // why there is no file

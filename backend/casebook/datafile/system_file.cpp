@@ -105,8 +105,8 @@ struct SystemFileDataSource::SystemFileImpl {
     const CaseLayout& cases = header.cases;
     refuseUnless(!cases.reversed && (cases.compression == kUncompressed || cases.bias == kCodeBias),
                  kOtherCoding);
-    file.openAgain("r+b");
     try {
+      file.openAgain("r+b");
       named([&] {
         const CaseReader::End end = CaseReader(file.plain(), cases, index).findEnd();
         // A kill would leave zlib blocks without their table, and other cases with half a last one.
@@ -199,8 +199,8 @@ struct SystemFileDataSource::SystemFileImpl {
     std::optional<NewDictionary> changed = changedDictionary(source, announcedCases);
     if (!changed) return;
     refuseUnless(openIterators == 0, kIsBeingRead);
-    file.openAgain("r+b");
     try {
+      file.openAgain("r+b");
       named([&] {
         file.continueInCopy(/*insist=*/true);
         close(source, std::move(changed));
@@ -309,7 +309,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   file.name = name;
   file.password = password;
   file.passwordIsMangled = passwordIsMangled;
-  file.open("rb");
+  file.open();
   const auto load = [&] {
     SetFileSpec(name);
     Cursor in(file.plain(), 0, kMostDictionaryBytes);
