@@ -15,7 +15,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "casebook/data_source.h"
 
@@ -26,10 +25,6 @@ struct CaseConversion;
 #pragma GCC visibility push(default)
 
 class ErrorMonitor;
-
-// Whether the text has characters beyond ASCII, and is in UTF-8 up to where it may have been cut.
-// Hardly any text in a code page is so.
-[[nodiscard]] bool IsPlainlyUtf8(std::string_view text);
 
 // From a code page into UTF-8. Strings become three times as wide, up to 32767.
 class UTF8DataSource : public DORV_DataSource {

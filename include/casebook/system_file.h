@@ -56,7 +56,8 @@ class SystemFileDataSource : public IndependentDataStore {
                                                       bool passwordIsMangled,
                                                       ErrorMonitor* monitor);
   // The same in UTF-8, whatever is active, for files of any age: one that names no encoding is in
-  // `oldEncoding`, unless its texts are plainly in UTF-8.
+  // `oldEncoding`, unless its dictionary and the first megabyte of its cases have texts beyond
+  // ASCII, and all are in UTF-8.
   [[nodiscard]] static DORV_DataSource* GetAnySystemFile(
       const std::string& name, const std::string& password, ErrorMonitor* monitor,
       const std::string& oldEncoding = "windows-1252");
@@ -151,6 +152,8 @@ class SystemFileDataSource : public IndependentDataStore {
 
   static DORV_DataSource* inActiveEncoding(std::unique_ptr<SystemFileDataSource> file,
                                            ErrorMonitor* monitor);
+  // Whether it names none, and its dictionary and first cases don't show that they are in UTF-8.
+  bool isInOldEncoding();
   void warnOfRenames(ErrorMonitor* monitor) const;
 
   std::unique_ptr<SystemFileImpl> my_;

@@ -58,13 +58,11 @@ DataFile::DataFile(const std::string& path, const std::string& oldEncoding) : pa
   int attempts = 10;
   do {
     if (source_) DeleteLine(std::exchange(source_, nullptr));
-    version_ = FileVersion::afterWrites(path);
+    version_ = FileVersion::ofOpened(path);
     source_ = SystemFileDataSource::GetAnySystemFile(path, "", nullptr, oldEncoding);
   } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
-  constexpr int kEncodingRecord = 20;
   if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);
-  isGuessed_ = texts_ && !stored().bExtensionFound(kEncodingRecord);
 }
 
 DataFile::~DataFile() {
@@ -115,14 +113,14 @@ bool DataFile::rest() {
 
 bool DataFile::wake() try {
   hasBeenWoken_ = true;
-  if (kept_) return FileVersion::ofReadable(path_).confirms(version_);
+  if (kept_) return FileVersion::ofOpened(path_).confirms(version_);
   firstCases_ = cases();
   return FileVersion(path_).confirms(version_);
 } catch (const ErrorText&) {
   return false;
 }
 
-// Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
+// As by cp. A file that was renamed over this one, though, leaves it as it was.
 void DataFile::checkContent() const {
   if (kept_ || !stored().HasChanged()) return;
   throw Refusal{"HY000", "The data file \"" + path_ +
@@ -144,16 +142,6 @@ const SystemFileDataSource& DataFile::stored() const {
 }
 
 void DataFile::convertText(int variable, const OBS* stored, OBS* target) {
-  if (isGuessed_) {
-    const auto* const bytes = reinterpret_cast<const char*>(stored);
-    const std::string_view text(bytes, this->stored().GetVariable(variable).GetType());
-    if (IsPlainlyUtf8(text)) {
-      char* const start = reinterpret_cast<char*>(target);
-      std::fill(std::ranges::copy(text, start).out,
-                start + source_->GetVariable(variable).GetType(), ' ');
-      return;
-    }
-  }
   texts_->Convert(variable, stored, target);
 }
 

@@ -49,7 +49,7 @@ class DataFile {
  public:
   using Cases = std::unique_ptr<DORV_InputCaseIterator>;
 
-  // `oldEncoding` is that of a file that names none, unless its texts are plainly UTF-8.
+  // `oldEncoding` is as for SystemFileDataSource::GetAnySystemFile.
   DataFile(const std::string& path, const std::string& oldEncoding);
   DataFile(const DataFile&) = delete;
   ~DataFile();
@@ -93,7 +93,6 @@ class DataFile {
   DORV_DataSource* source_ = nullptr;
   std::int64_t announced_;          // the cases that the file says it has, or -1
   std::optional<UTF8Texts> texts_;  // of a file in a code page
-  bool isGuessed_ = false;          // the file doesn't name that
   Cases firstCases_;                // for the first who asks: they have opened the file again
   bool hasBeenWoken_ = false;
   std::shared_ptr<const KeptCases> kept_;  // of a small file that is woken often

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
-#include <sys/file.h>
 #include <sys/statfs.h>
 #include <unistd.h>
 
@@ -38,23 +37,14 @@ FileVersion::FileVersion(const std::string& path) {
   if (stat(path.c_str(), &now) == 0) *this = FileVersion(now);
 }
 
-FileVersion FileVersion::ofReadable(const std::string& path) {
+FileVersion FileVersion::ofOpened(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return {};
   struct stat now;
-  const bool isReadable = flock(file, LOCK_SH | LOCK_NB) == 0 && fstat(file, &now) == 0;
-  close(file);
-  return isReadable ? FileVersion(now) : FileVersion();
-}
-
-FileVersion FileVersion::afterWrites(const std::string& path) {
-  FileVersion version(path);
-  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-  version.isSettled_ &= file >= 0;
-  if (file < 0) return version;
+  const bool isThere = fstat(file, &now) == 0;
   awaitWrites(file);
   close(file);
-  return version;
+  return isThere ? FileVersion(now) : FileVersion();
 }
 
 // A write begins with the times, and may then be held up for long. To tell where a file has holes,

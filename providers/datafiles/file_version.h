@@ -15,11 +15,10 @@ class FileVersion {
  public:
   FileVersion() = default;  // of what isn't there
   explicit FileVersion(const std::string& path);
-  // What opening the file finds, which makes the holder of a lease write what it has held back. Of
-  // one that can't be read at this moment, nothing.
-  static FileVersion ofReadable(const std::string& path);
-  // Of a file that is to be read, and remembered.
-  static FileVersion afterWrites(const std::string& path);
+  // Of a file that is to be read, or has been: what opening it finds, which makes the holder of a
+  // lease write what it has held back. Returns after the writes that were under way. Of one that
+  // can't be read at this moment, nothing.
+  static FileVersion ofOpened(const std::string& path);
 
   // Returns once the writes are done that were under way, and have moved the file's times. What is
   // to be remembered is read after that. Moves the position in the file.

@@ -24,6 +24,7 @@ namespace {
 constexpr char kUsage[] = R"(usage: casedump [--from ROW] [--count N] FILE
        casedump --copy OUT [--compression 0|1|2] FILE
        casedump --append OUT FILE
+--encoding NAME, before FILE: that of an old file that names none; else windows-1252.
 FILE's password is CASEDUMP_PASSWORD, and OUT's is CASEDUMP_OUT_PASSWORD.
 )";
 constexpr int kCannotWrite = 1202;
@@ -69,10 +70,10 @@ std::string environment(const char* name) {
 }
 
 struct Input {
-  explicit Input(const std::string& name, ErrorMonitor* monitor = nullptr)
-      : shown(
-            SystemFileDataSource::GetAnySystemFile(name, environment("CASEDUMP_PASSWORD"), monitor),
-            DeleteLine),
+  Input(const std::string& name, const std::string& oldEncoding, ErrorMonitor* monitor)
+      : shown(SystemFileDataSource::GetAnySystemFile(name, environment("CASEDUMP_PASSWORD"),
+                                                     monitor, oldEncoding),
+              DeleteLine),
         file(dynamic_cast<const SystemFileDataSource&>(
             shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {
     if (monitor) warnOfLostMissingValues(file, *shown);
@@ -130,19 +131,20 @@ void run(Arguments arguments) {
   constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
   const std::optional<std::string> file = arguments.take("");
   if (!file) throw WrongUsage();
+  const std::string encoding = arguments.take("--encoding").value_or("windows-1252");
   if (const std::optional<std::string> out = arguments.take("--copy")) {
     const auto compression = arguments.takeNumber("--compression", SystemFileDataSource::kByteCodes,
                                                   SystemFileDataSource::kZlibBlocks);
     arguments.requireAllTaken();
-    copy(Input(*file, &warnings()), *out, static_cast<int>(compression));
+    copy(Input(*file, encoding, &warnings()), *out, static_cast<int>(compression));
   } else if (const std::optional<std::string> extended = arguments.take("--append")) {
     arguments.requireAllTaken();
-    append(Input(*file), *extended);
+    append(Input(*file, encoding, nullptr), *extended);
   } else {
     const std::int64_t from = arguments.takeNumber("--from", 0, kAll);
     const std::int64_t count = arguments.takeNumber("--count", kAll, kAll);
     arguments.requireAllTaken();
-    dump(Input(*file, &warnings()), from, count);
+    dump(Input(*file, encoding, &warnings()), from, count);
   }
 }
 

@@ -15,7 +15,6 @@
 #include "hostlayer/contract.h"
 #include "hostlayer/converters.h"
 #include "hostlayer/strings.h"
-#include "platform/text.h"
 
 namespace casebook {
 
@@ -255,11 +254,6 @@ std::int64_t rowsOfParent(const DORV_DataSource& view) {
 }  // namespace casebook
 
 using namespace casebook;
-
-bool IsPlainlyUtf8(std::string_view text) {
-  text = text.substr(0, platform::completeLength(text));
-  return platform::asciiLength(text) < text.size() && platform::isValidUtf8(text);
-}
 
 UTF8DataSource::UTF8DataSource(const DORV_DataSource& source, const std::string& codePage,
                                ErrorMonitor* monitor)

@@ -37,6 +37,7 @@ class DictionaryReader {
     header_.cases.start = in_.position();
     header_.cases.areaCells = source_.GetObsAreaSize();
 
+    if (encodingNamedIn(header_).empty()) header_.texts.add(source_);
     header_.hadUnusableNames = repairVariableNames(source_);
     if (!header_.found[kLongNamesSubtype]) LowerCaseVarNames();
   }

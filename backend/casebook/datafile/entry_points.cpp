@@ -1,6 +1,5 @@
 // The short ways in and out: opening a file in the process's encoding, and saving a whole source.
 #include "backend/casebook/datafile/dictionary_records.h"
-#include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
@@ -9,36 +8,8 @@
 #include "casebook/system_file.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/converters.h"
-#include "platform/text.h"
 
 using namespace casebook;
-
-namespace {
-
-// Goes by the dictionary and the first cases. Plain ASCII tells nothing.
-bool isPlainlyUtf8(const SystemFileDataSource& file) {
-  constexpr int kMostCases = 1'000;
-  if (IsPlainlyUtf8(platform::viewOf(file.GetLabel()))) return true;
-  std::vector<int> strings;
-  for (int index = 0; index < static_cast<int>(file.ColumnCount()); ++index) {
-    const DORV_Variable& variable = file.GetVariable(index);
-    if (IsPlainlyUtf8(variable.GetName()) || IsPlainlyUtf8(platform::viewOf(variable.GetLabel())))
-      return true;
-    if (variable.GetType() > 0) strings.push_back(index);
-  }
-  if (strings.empty()) return false;
-  const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(nullptr));
-  const auto isUtf8InCase = [&](int index) {
-    const auto* const text = reinterpret_cast<const char*>(cases->GetObsPointer(index));
-    return IsPlainlyUtf8({text, static_cast<std::size_t>(file.GetVariable(index).GetType())});
-  };
-  while (cases->Tell() < kMostCases && cases->NextCase()) {
-    if (std::ranges::any_of(strings, isUtf8InCase)) return true;
-  }
-  return false;
-}
-
-}  // namespace
 
 DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
                                                      const ExtNameStr& password,
@@ -58,16 +29,11 @@ DORV_DataSource* SystemFileDataSource::GetAnySystemFile(const std::string& name,
                                                   hostlayer::utf8Name(password), false);
   };
   auto file = open();
-  bool isOld = !file->bExtensionFound(kEncodingSubtype) && file->IsCompatibleEncoding();
-  try {
-    isOld = isOld && !isPlainlyUtf8(*file);
-  } catch (const ErrorText&) {  // whoever reads the cases will hear of it
-  }
-  if (isOld) {
+  if (file->isInOldEncoding()) {
     file.reset();
     const ThreadEncoding ofFile(oldEncoding);
     file = open();
-    file->CharacterEncoding(file->CharacterEncoding());  // which no longer depends on the thread
+    file->CharacterEncoding(oldEncoding);
   }
   return inActiveEncoding(std::move(file), monitor);
 }

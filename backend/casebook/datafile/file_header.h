@@ -11,6 +11,7 @@
 #include "backend/casebook/cases/cell_codes.h"
 #include "backend/casebook/datafile/cursor.h"
 #include "backend/casebook/datafile/long_strings.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/system_file.h"
 
 namespace casebook {
@@ -46,6 +47,7 @@ struct SystemFileHeader {
   std::array<std::int32_t, 3> machine = {720, 1, 1};  // its kind, number format and compression
   std::int32_t characterCode = 2;                     // a code page's number, or 2 for ASCII
   std::string encoding;
+  TextsSeen texts;  // of the dictionary, if the file names no encoding
   double systemMissing = DORV_DataSource::SystemMissing();
   std::int64_t caseCount = kUnknownCount;
   std::int32_t weightCell = 0;  // from 1; 0 without a weight
@@ -59,6 +61,9 @@ struct SystemFileHeader {
   std::size_t labelPadding = 0;
   int dictionaryPasses = 0;
 };
+
+// What the file names, or else numbers; empty without either.
+std::string encodingNamedIn(const SystemFileHeader& header);
 
 // A labelled value is held in the full width of its variable, however few bytes the file gives it.
 // Call this before such padding is made. Past 64 MB in all it fails with 1204.

@@ -1,5 +1,6 @@
 // The extension records that describe the file as a whole.
 #include "backend/casebook/datafile/extension_records.h"
+#include "hostlayer/converters.h"
 
 namespace casebook {
 namespace {
@@ -61,6 +62,12 @@ void buildEncoding(Building& record) { record.contents = record.header.encoding;
 void parseEncoding(const Parsing& record) { record.header.encoding = record.text(); }
 
 }  // namespace
+
+std::string encodingNamedIn(const SystemFileHeader& header) {
+  char name[256] = "";
+  if (header.encoding.empty()) DORVMBCpNameFromNum_A(name, header.characterCode);
+  return header.encoding + name;
+}
 
 const SystemFileExtensionHandler SFExtensionSourceParametersInt{4, buildRelease, parseRelease};
 const SystemFileExtensionHandler SFExtensionSourceParametersDouble{8, buildSpecialValues,

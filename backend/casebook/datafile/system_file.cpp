@@ -25,8 +25,6 @@ using namespace casebook;
 
 namespace {
 
-constexpr std::size_t kCodePageNameBytes = 256;
-
 struct FileNames {
   std::mutex mutex;
   std::multiset<std::string> names;
@@ -376,6 +374,24 @@ void SystemFileDataSource::FixVarNames(DORV_DataSource& source, ErrorMonitor* mo
   if (repairVariableNames(source)) warn(monitor, kVariablesRenamed, {});
 }
 
+bool SystemFileDataSource::isInOldEncoding() {
+  if (!encodingNamedIn(my_->header).empty()) return false;
+  constexpr std::size_t kMostCells = (1 << 20) / sizeof(OBS);
+  TextsSeen texts = my_->header.texts;
+  const std::int64_t count = RowCount();  // which the end may correct
+  try {
+    const QuietErrors quiet;
+    const std::unique_ptr<DORV_InputCaseIterator> cases(MakeIterator(nullptr));
+    const std::size_t width = GetObsAreaSize();
+    for (std::size_t end = width; end <= kMostCells && cases->NextCase(); end += width)
+      texts.add(*this, cases->GetObsPointer(0));
+  } catch (const ErrorText&) {
+    // Whoever reads the cases will hear of it.
+  }
+  RowCount(count);
+  return !texts.areUtf8();
+}
+
 void SystemFileDataSource::warnOfRenames(ErrorMonitor* monitor) const {
   if (my_->header.hadUnusableNames) warn(monitor, kVariablesRenamed, {});
 }
@@ -512,9 +528,8 @@ void SystemFileDataSource::CharacterEncoding(const std::string& name) {
   WholeDictionary::setEncoding(*this, name, /*isChosen=*/true);
 }
 std::string SystemFileDataSource::CharacterEncoding() const {
-  if (!my_->header.encoding.empty()) return my_->header.encoding;
-  char name[kCodePageNameBytes];
-  return DORVMBCpNameFromNum_A(name, my_->header.characterCode) ? name : DORVMBDefaultCodePage();
+  const std::string named = encodingNamedIn(my_->header);
+  return named.empty() ? DORVMBDefaultCodePage() : named;
 }
 bool SystemFileDataSource::IsCompatibleEncoding() const {
   return DORVMBqSameCodePage(CharacterEncoding(), activeEncodingName());

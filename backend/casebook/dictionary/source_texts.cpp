@@ -128,6 +128,23 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
 
 }  // namespace
 
+void TextsSeen::add(std::string_view text) {
+  const std::string_view whole = text.substr(0, platform::completeLength(text));
+  hasOther |= !mayBeUtf8(text);
+  hasUtf8 |= platform::asciiLength(whole) < whole.size();
+}
+
+void TextsSeen::add(const DORV_DataSource& source) {
+  forEachText(source, [this](const std::string& text) { add(text); });
+}
+
+void TextsSeen::add(const DORV_DataSource& source, const OBS* cells) {
+  for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
+    const int width = source.GetVariable(index).GetType();
+    if (width > 0) add(textOfField({bytesOf(cells + source.ObsIndex(index)), std::size_t(width)}));
+  }
+}
+
 std::string casebook::activeEncodingName() {
   return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage();
 }

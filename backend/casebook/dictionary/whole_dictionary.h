@@ -118,6 +118,18 @@ struct WholeDictionary {
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
 };
 
+// What texts tell of whether they are in UTF-8, where nobody names their encoding.
+struct TextsSeen {
+  void add(std::string_view text);
+  // All of a dictionary's; those of a case.
+  void add(const DORV_DataSource& source);
+  void add(const DORV_DataSource& source, const OBS* cells);
+  // Some go beyond ASCII, and all are valid, up to where they may have been cut.
+  bool areUtf8() const { return hasUtf8 && !hasOther; }
+
+  bool hasUtf8 = false, hasOther = false;
+};
+
 std::string activeEncodingName();
 
 // Gives the names "v1", "v2" and so on to the variables whose names are empty, too long, made of
