@@ -24,13 +24,11 @@ class Folder {
   Folder(std::string path, std::string oldEncoding)
       : path_(std::move(path)), oldEncoding_(std::move(oldEncoding)) {}
 
-  // The tables whose names are wanted. A name that two files would share comes once, with an empty
-  // file name.
+  // The tables whose names are wanted. A name that two files share comes once, with an empty file
+  // name.
   std::vector<Table> list(const std::function<bool(const char16_t*)>& isWanted);
-  // A name only ever selects among the folder's entries. One that two files share is refused. Who
-  // opens the file at once learns there that it has changed, and may be spared a look at it.
-  enum class Purpose { kDescribe, kOpen };
-  std::optional<Table> find(const char16_t* spelling, Purpose purpose);
+  // A name only ever selects among the folder's entries. One that two files share is refused.
+  std::optional<Table> find(const char16_t* spelling);
   // The same for describing, with the answer that this preparation has had before.
   std::optional<Table> findFor(std::int32_t preparation, const char16_t* name);
 
@@ -43,26 +41,16 @@ class Folder {
   const std::u16string& labelOf(const Table& table);
 
  private:
-  enum class Kind { kDataFile, kOther, kUnreadable, kBusy };
   struct Known {
     FileVersion version;
-    Kind kind = Kind::kOther;
     std::optional<Description> description;
     std::optional<std::u16string> label;
   };
 
-  // Valid until the entries are read again.
-  struct Candidate {
-    const Table& entry;
-    Kind kind;
-  };
-
   void readEntries();
-  template <typename Filter>
-  std::vector<Candidate> examine(const Filter& isWanted);
   std::optional<Table> findAmongEntries(const char16_t* name);
-  const Table* onlyKnownFile(const char16_t* name) const;
-  Kind kindOf(const Table& entry);
+  // Whether it is a file. If that has changed, what was known of it is forgotten.
+  bool look(const Table& entry);
 
   const std::string path_, oldEncoding_;
   std::vector<Table> entries_;    // in the order of their names

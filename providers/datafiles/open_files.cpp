@@ -52,7 +52,7 @@ std::shared_ptr<DataFile> OpenFiles::fileOf(DAM_HSTMT table) {
 const OpenFiles::NamedFile* OpenFiles::find(Execution& execution, const std::u16string& name) {
   const auto known = execution.files.find(name);
   if (known != execution.files.end()) return &known->second;
-  const std::optional<Table> table = folder_.find(name.c_str(), Folder::Purpose::kOpen);
+  const std::optional<Table> table = folder_.find(name.c_str());
   if (!table) return nullptr;
   NamedFile file{folder_.pathOf(*table), {}, {}};
   if (execution.files.size() < kMostOpenFiles && execution.variables < kMostVariables) {

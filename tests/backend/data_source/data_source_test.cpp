@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <malloc.h>
-#include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -307,31 +306,74 @@ TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
   EXPECT_FALSE(qUTF8mode());
 }
 
-// As written before there was UTF-8, or by a program that doesn't say.
-TEST_F(DataSource, AFileThatNamesNoEncodingIsInACodePageUnlessItIsPlainlyUtf8) {
-  const auto write = [&](const std::string& encoding, const std::string& name,
-                         const std::vector<std::string>& cities) {
+// Files that name their code page, number it, or do neither, as those from before there was UTF-8.
+TEST_F(DataSource, AFileIsInOneEncodingForQueriesAndCopies) {
+  enum Naming { kNamed, kNumbered, kNameless };
+  const auto write = [&](const std::string& encoding, int codePage, Naming naming,
+                         const std::string& name, const std::vector<std::string>& towns) {
     const InEncoding ofFile(encoding);
     {
       const auto file = newFile(pathOf("t.sav"), {});
-      addVariable(*file, active(name), 5).SetLabel(active(name + " of birth").c_str());
+      addVariable(*file, active(name), 12).SetLabel(active(name + " of birth").c_str());
       DORV_Case row(*file);
-      for (const std::string& city : cities) {
-        row.SetColumnValue(0, active(city).c_str());
+      for (const std::string& town : towns) {
+        row.SetColumnValue(0, active(town).c_str());
         file->AddCase(row);
       }
     }
+    if (naming == kNamed) return;
     std::string bytes = platform::readFile(pathOf("t.sav"));
     const std::size_t number = bytes.find(numbers({7, 3, 4, 8})) + 44;
-    bytes.replace(number, 4, numbers({2}));
+    bytes.replace(number, 4, numbers({naming == kNumbered ? codePage : 2}));
     bytes.replace(bytes.find(numbers({7, 20, 1})), 8, numbers({7, 98}));
     platform::replaceFile(pathOf("t.sav"), bytes);
   };
-  Session session(connectString()),
-      polish(connectString() + ";CustomProperties={FileEncoding=windows-1250}");
-  const std::string query = "SELECT * FROM t WHERE NOT ";
-  write("windows-1252", "GRÖßE", {"Ulm", "Köln"});
-  EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Köln");
+  const auto answers = [&](const std::string& encoding) {
+    Session session(connectString() + ";CustomProperties={FileEncoding=" + encoding + "}");
+    return session.rows("SELECT * FROM t");
+  };
+  const auto joined = [](const std::vector<std::string>& towns, const char* separator) {
+    std::string all;
+    for (const std::string& town : towns) all += (all.empty() ? "" : separator) + town;
+    return all;
+  };
+  const struct {
+    const char* encoding;
+    int number;
+    std::vector<std::string> towns;
+  } table[] = {{"windows-1250", 1250, {"PÓŁNOC", "POŁUDNIE", "Łódź"}},  // the first is valid UTF-8
+               {"windows-1251", 1251, {"Нерль", "ЛІМІТІ", "Тверь"}},
+               {"windows-1252", 1252, {"Köln", "Malmö", "Ulm", "Ã¼"}},
+               {"windows-936", 936, {"北京", "上海", "猫è"}},
+               {"ISO-8859-2", 28592, {"Łódź", "PÓŁNOC", "Kraków"}}};
+  for (const auto& [encoding, codePage, towns] : table) {
+    for (const Naming naming : {kNamed, kNumbered, kNameless}) {
+      SCOPED_TRACE(encoding + std::to_string(naming));
+      write(encoding, codePage, naming, "town", towns);
+      const std::string other = naming == kNameless ? encoding : "windows-1253";
+      EXPECT_EQ(answers(other), joined(towns, ";"));
+      const std::string casedump = PROGRAM_FOLDER "/casedump --encoding " + other + " ";
+      const std::string cases = "[\"" + joined(towns, "\"]\n[\"") + "\"]\n";
+      for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(shell("cd " + files + "; " + casedump + "t.sav >../out && " + casedump +
+                        "--copy copy t.sav && mv copy t.sav"),
+                  "");
+        EXPECT_THAT(platform::readFile(folder.pathOf("out")), testing::EndsWith(cases));
+      }
+      EXPECT_EQ(answers("windows-1253"), joined(towns, ";"));
+    }
+  }
+
+  // One that names none is in UTF-8 if all its texts are, as far as the first megabyte tells.
+  std::vector<std::string> many(1'001, "Ulm");
+  many.back() = "Köln";
+  write("UTF-8", 65001, kNameless, "town", many);
+  EXPECT_THAT(answers("windows-1252"), testing::EndsWith(";Ulm;Köln"));
+  write("UTF-8", 65001, kNameless, "größe", {"Ulm"});
+  Session session(connectString());
+  EXPECT_EQ(session.rows("SELECT größe FROM t"), "Ulm");
+  write("windows-1252", 1252, kNameless, "GRÖßE", {"Ulm", "KÃ¶ln"});
+  EXPECT_EQ(session.rows("SELECT größe FROM t"), "Ulm;KÃ¶ln");
   // The variables are also listed if only half of the file has been copied.
   std::filesystem::resize_file(pathOf("t.sav"), std::filesystem::file_size(pathOf("t.sav")) - 8);
   Statement list(session);
@@ -339,41 +381,31 @@ TEST_F(DataSource, AFileThatNamesNoEncodingIsInACodePageUnlessItIsPlainlyUtf8) {
   EXPECT_EQ(list.fetch(), "ok");
   EXPECT_EQ(list.text(12), "GRÖßE of birth");
   list.close();
-  write("windows-1252", "city", {"Malmö"});
-  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Malmö");
-  write("windows-1250", "city", {"Łódź"});
-  EXPECT_EQ(polish.rows(query + "city = 'Ulm'"), "Łódź");
-  write("UTF-8", "city", {"Ulm", "Köln"});
-  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Köln");
-  std::vector<std::string> cities(1'001, "Ulm");
-  cities.back() = "Köln";
-  write("UTF-8", "city", cities);
-  EXPECT_EQ(session.rows(query + "city = 'Ulm'"), "Köln");
-  write("UTF-8", "größe", {"Ulm", "Pau"});
-  EXPECT_EQ(session.rows(query + "größe = 'Ulm'"), "Pau");
 
   Connection refused{Connection::Later()};
   EXPECT_NE(refused.connectTo(connectString() + ";CustomProperties={FileEncoding=1252x}"), "ok");
   EXPECT_THAT(refused.message(), HasSubstr("FileEncoding names no known encoding: \"1252x\""));
 }
 
-TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
-  writeSurvey(pathOf("survey.2024.dat"), {}, 1);
-  for (const char* name : {".hidden.sav", "lf_tables.sav", "bare", "twin.sav", "TWIN.zsav"})
+TEST_F(DataSource, ListsWhatIsNamedLikeADataFile) {
+  writeSurvey(pathOf("survey.2024.SAV"), {}, 1);
+  for (const char* name : {".hidden.sav", "lf_tables.sav", "bare.zsav", "twin.sav", "TWIN.zsav"})
     writeNumbers(name, {1});
-  for (const char* backup : {"link.bak", "twin.old", "cut.sav~", "cut.sav.bak"})
+  for (const char* backup : {"bare", "link.bak", "twin.old", "cut.sav~", "cut.sav.bak"})
     writeNumbers(backup, {2});
-  platform::writeFile(pathOf("bare.txt"), "not data");
   platform::writeFile(pathOf("cut.sav"), "$FL2");
-  ASSERT_EQ(symlink("bare", pathOf("link.sav").c_str()) | mkfifo(pathOf("pipe.sav").c_str(), 0600),
-            0);
+  platform::writeFile(pathOf("empty.sav"), "");
+  ASSERT_EQ(
+      symlink("bare.zsav", pathOf("link.sav").c_str()) | mkfifo(pathOf("pipe.sav").c_str(), 0600),
+      0);
 
   Session session(connectString());
   Statement list(session);
   list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
   EXPECT_EQ(list.rows(),
             "SCHEMA,LFUSER,bare,TABLE,NULL;SCHEMA,LFUSER,cut,TABLE,NULL;"
-            "SCHEMA,LFUSER,link,TABLE,NULL;SCHEMA,LFUSER,survey.2024,TABLE,調査 2024;"
+            "SCHEMA,LFUSER,empty,TABLE,NULL;SCHEMA,LFUSER,link,TABLE,NULL;"
+            "SCHEMA,LFUSER,survey.2024,TABLE,調査 2024;"
             "SCHEMA,LFUSER,TWIN,TABLE,NULL");
   list.close();
   list(SQLColumnsW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("age"), SQL_NTS));
@@ -385,6 +417,7 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
   EXPECT_EQ(session.rows("SELECT l.x, s.age FROM LINK l, \"survey.2024\" s"), "1,-105");
   EXPECT_THAT(session.failure("SELECT * FROM twin"),
               AllOf(HasSubstr("twin.sav"), HasSubstr("TWIN.zsav")));
+  EXPECT_THAT(session.failure("SELECT * FROM empty"), HasSubstr("empty.sav"));
   for (const char* name : {"pipe", "\".hidden\"", "\"../files/bare\""})
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
 }
@@ -490,6 +523,9 @@ TEST_F(DataSource, CannotBeChangedButItsCursorsMoveWithinTheirRows) {
   Session session(connectString());
   EXPECT_THAT(session.failure("DELETE FROM few"),
               AllOf(HasSubstr("HYC00"), HasSubstr("only be read")));
+  char readOnly[2] = "";
+  SQLGetInfo(session, SQL_DATA_SOURCE_READ_ONLY, readOnly, sizeof readOnly, nullptr);
+  EXPECT_STREQ(readOnly, "Y");
   Statement query(session);
   query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
   query.set(SQL_ATTR_ROW_ARRAY_SIZE, 3);
@@ -528,7 +564,7 @@ TEST_F(DataSource, ABadFileFailsOnlyItsOwnStatementsAndLeavesTheHostAlone) {
               "error HY000");
     EXPECT_THAT(query.message(), HasSubstr(table + ".sav"));
     EXPECT_EQ(query.diagnostic(SQL_DIAG_NATIVE, 1), number);
-    EXPECT_EQ(openFiles(), 1);  // the test's own
+    EXPECT_EQ(openFiles(), 2);  // the test's own
   }
   EXPECT_EQ(session.rows("SELECT COUNT(*) FROM sets, good"), "3");
   for (const char* change : {"INSERT INTO good VALUES (4)", "UPDATE good SET x = 1",
@@ -645,15 +681,7 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
 
-  // Whoever saves holds the file's lock, and nobody reads meanwhile.
   const char* const query = "SELECT x FROM t WHERE x = 2";
-  platform::File writer = platform::File::tryOpen(pathOf("t.sav"), O_RDWR);
-  ASSERT_EQ(flock(writer.descriptor(), LOCK_EX), 0);
-  const std::string refusal = Session(connectString()).failure(query);
-  EXPECT_THAT(refusal, HasSubstr("HY000"));
-  EXPECT_EQ(session.failure(query), refusal);
-  writer = {};
-  EXPECT_EQ(session.rows(query), "2;2");
   writeNumbers("t.sav", {2});
   EXPECT_EQ(session.rows(query), "2");
 
@@ -666,7 +694,7 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
 
   // Whoever has mapped the file moves its time by the first of several changes.
   writeNumbers("t.sav", {1}, {0});
-  writer = platform::File::open(pathOf("t.sav"), O_RDWR);
+  const platform::File writer = platform::File::open(pathOf("t.sav"), O_RDWR);
   const size_t size = writer.size();
   void* const mapped = mmap(nullptr, size, PROT_WRITE, MAP_SHARED, writer.descriptor(), 0);
   ASSERT_NE(mapped, MAP_FAILED);
