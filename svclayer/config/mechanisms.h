@@ -31,9 +31,10 @@ inline bool asksForNothing(std::string_view mechanism) {
 // What the administrator of a service with these should know; mostly nothing.
 inline std::string warningAbout(std::vector<std::string> mechanisms) {
   std::erase(mechanisms, "");
-  const auto asking = std::ranges::partition(mechanisms, asksForNothing);
-  if (asking.empty() || asking.size() == mechanisms.size()) return {};
-  return "ServiceAuthMethods has " + mechanisms.front() + " beside " + asking.front() +
+  const auto open = std::ranges::find_if(mechanisms, asksForNothing);
+  const auto asking = std::ranges::find_if_not(mechanisms, asksForNothing);
+  if (open == mechanisms.end() || asking == mechanisms.end()) return {};
+  return "ServiceAuthMethods has " + *open + " beside " + *asking +
          ", so whoever the lists of users and groups admit is asked for nothing. Without lists, "
          "that is everybody.";
 }
