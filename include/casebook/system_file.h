@@ -71,8 +71,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // Closes a file that is being written. The iterators can seek, each on its own. If HasChanged,
   // this fails with 1209, and so does an iterator that meets the end.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
-  // Lets go of a file that is only read, unless an iterator lives, so that others can save over it.
-  // The next iterator opens it again. If it has changed since, that fails with 1209.
+  // Lets go of a file that is only read, unless an iterator lives. The next one opens it again. If
+  // it has changed since, that fails with 1209.
   void LetGo() const;
   // Whether another program has written into the file since it was opened. One that was only
   // replaced or renamed is still read as it was. Whoever doesn't read up to the end can ask this.

@@ -71,7 +71,7 @@ struct SystemFileDataSource::SystemFileImpl {
     if (!allowed) refuse(kNotAllowedNow, reason, {file.name.GetGeneric()});
   }
 
-  // Our lock doesn't stop other programs from writing into the file, as cp does.
+  // Others may write into the file, as cp does.
   void requireUnchanged() const { refuseUnless(!file.hasChanged(), kChangedSince); }
 
   // A source that has a file writes no other, whatever name it has been given since.
