@@ -89,10 +89,12 @@ void BREMSRVC::settleMechanisms(ServiceSettings& settings) {
   if (!warning.empty()) notice(warning);
 }
 
-// At the level that is on by default: nobody else learns of it.
+// At the level that is on by default: nobody else learns of it. Most services have the same name,
+// and one's notice must not pass for another's.
 void BREMSRVC::notice(const std::string& text) const {
   if (trace_.wants(kTraceFatal))
-    writeOnceADay(logFolderOf(settings()->service), name_, "Service " + name_ + ": " + text);
+    writeOnceADay(logFolderOf(settings()->service), name_,
+                  "Service " + name_ + " of " + path_ + ": " + text);
 }
 
 BREMSRVC::~BREMSRVC() { SERVICE_TRACE(trace_, kTraceInfo, "Service %s stops", name_.c_str()); }

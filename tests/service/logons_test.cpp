@@ -191,9 +191,13 @@ TEST(Authentication, AMechanismThatSparesTheOthersIsLoggedOnceADay) {
       site.configure(strict + others, "", kRiddle);
       Session{site};
     }
+    // Another file's service of that name has its own, also where both share the temporary folder.
+    const Site other(strict + "76=integrated_os", "", kRiddle);
+    Session{other};
     const std::string text = platform::readFile(log);
-    EXPECT_THAT(text, HasSubstr("Service Local: ServiceAuthMethods has integrated_os beside"));
-    EXPECT_EQ(std::ranges::count(text, '\n'), 1) << text;
+    EXPECT_THAT(text, HasSubstr("Service Local of " + site.folder.pathOf("bremdm.ini") +
+                                ": ServiceAuthMethods has integrated_os beside"));
+    EXPECT_EQ(std::ranges::count(text, '\n'), folder == "." ? 1 : 2) << text;
   }
   setenv("TMPDIR", former.c_str(), 1);
 }
