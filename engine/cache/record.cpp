@@ -172,7 +172,7 @@ Value FieldReader::valueOf(XoType type, ValueKind kind, size_t length) {
     default: fail(Message::CacheValueKind, kind);
   }
   const size_t fixed = fixedSize(type);
-  if (fixed ? length != fixed : !hasWideLength(type) && !isDecimal(type)) {
+  if (fixed ? length != fixed : !hasWideLength(type) && !isDecimal(type) && type != kUnrounded) {
     fail(Message::CacheDataType, type);
   }
   switch (type) {

@@ -213,7 +213,7 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
                       (isDecimal(type) && (isDecimal(own) || isFixed(*operand)));
     if (!fits || !isNumber(own) || !canSend(*operand)) return false;
     // To most databases 1.5 is a decimal.
-    inFloatingPoint |= isDouble(own) && !operand->isOfDecimals && !isFixed(*operand);
+    inFloatingPoint |= isDouble(own) && !operand->isExact && !isFixed(*operand);
   }
   if (isWhole(type)) return !divides || dialect().dividesIntegers;
   if (isDouble(type)) return inFloatingPoint && (!divides || dialect().hasStrictTypes);

@@ -4,6 +4,7 @@
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/entry/statement_driver.h"
+#include "engine/eval/comparison.h"
 #include "engine/exec/keys.h"
 #include "engine/provider/capabilities.h"
 #include "engine/types/conversion.h"

@@ -8,6 +8,7 @@
 #include "engine/tree/nodes.h"
 #include "engine/types/compare.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 
 namespace engine {
 
@@ -29,6 +30,12 @@ unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
 // Whether a column that ignores case is at `position` in the select list of `query` or of another
 // member of its UNION, up to `end`.
 bool ignoresCase(const SqlStmtNode& query, int position, const SqlStmtNode* end = nullptr);
+
+// What fits a computed decimal into the places of its type, as the provider has chosen.
+inline Rounding roundingOfResults(const DamConn& connection) {
+  return connection.hasOption(kRoundNumericResults) ? Rounding::HalfAwayFromZero
+                                                    : Rounding::TowardZero;
+}
 
 // Whether blanks at the end of the texts of `side` don't count, but those of another column in the
 // condition do. They are then to be taken off before the comparison.

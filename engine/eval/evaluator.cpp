@@ -20,6 +20,9 @@ namespace {
 
 std::atomic<uint64_t> lastExecution;
 
+// Whether the values of the expression are added up, which needs all their digits.
+bool isAdded(const SqlValExp& e) { return e.setFunctions == kSetSum || e.setFunctions == kSetAvg; }
+
 // The type of the expression before any set function is applied.
 XoType ownType(const SqlValExp& e) { return e.setFunctions ? e.operandType : e.resultType.code; }
 
@@ -55,17 +58,6 @@ Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view 
   if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type, {}, advice);
   recordCause(outcome);
   fail(Message::ExpressionConversion);
-}
-
-Value withZeros(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {
-  // So many have a quotient, and what comes from a DOUBLE or from another database's bare NUMERIC.
-  // Nobody has asked for these zeros.
-  constexpr int kPlacesOfQuotient = 6;
-  const int places = expression.resultType.scale;
-  if (!isText(wanted) || !isDecimal(value.type) || value.isNull() || expression.isLiteral() ||
-      places >= kPlacesOfQuotient || DecimalDigits(value.text()).places() > places)
-    return value;
-  return convertNumericText(value, places, arena);
 }
 
 namespace {
@@ -186,9 +178,36 @@ Value Evaluator::evaluateQuietly(const SqlValExp& expression, const SqlRow* row)
     }
     return result;
   }
-  if (expression.type == SqlExpType::kVal || !isConstant(expression))
-    return compute(expression, row);
-  return constant(expression).value;
+  if (expression.type == SqlExpType::kVal) return compute(expression, row);
+  if (isConstant(expression)) return constant(expression).value;
+  const Value value = compute(expression, row);
+  return isAdded(expression) ? value : finished(expression, value);
+}
+
+Value Evaluator::evaluateUnrounded(const SqlValExp& expression, const SqlRow* row) {
+  const bool hasResult =
+      expression.resultSlot != kNotSet && row && row->flags & SqlRow::kHoldsResults;
+  if (!expression.isExact || expression.column() || hasResult) return evaluate(expression, row);
+  if (!isConstant(expression) || expression.query()) return compute(expression, row);
+  Constant& known = constant(expression);
+  if (known.unrounded.isEmpty()) {
+    const Value value = asWritten(expression, compute(expression, nullptr), SQL_DECIMAL, scratch_);
+    const std::optional<Decimal> exact = value.isLiteral() ? exactValue(value) : std::nullopt;
+    known.unrounded = copyValue(exact ? unrounded(*exact, scratch_) : value, notes_);
+  }
+  return known.unrounded;
+}
+
+// From 12 places on, nobody has asked for the zeros at its end.
+Value Evaluator::finished(const SqlValExp& expression, const Value& value) {
+  if (!expression.isExact || !value.isLiteral()) return value;
+  const XoType type = ownType(expression);
+  if (isFloating(value.type) && isFloating(type)) return value;
+  const std::optional<Decimal> number = exactValue(value);
+  if (!number) return operandAs(value, type, scratch_);
+  if (isFloating(type)) return Value::ofDouble(number->toDouble(), type);
+  const DecimalForm form{expression.operandPlaces, roundingOfResults(statement_.connection)};
+  return form.write(*number, type, scratch_);
 }
 
 void Evaluator::precompute(const SqlValExp& expression) {
@@ -209,8 +228,8 @@ Evaluator::Constant& Evaluator::constant(const SqlValExp& expression) {
           "dam_get_literal_val_of_val_exp() Value of scalar function:%s was not pre-computed",
           expression.call->name);
   }
-  const Value value = copyValue(compute(expression, nullptr), notes_);
-  return *note(expression.note, notes_.make<Constant>(Constant{value, {}}));
+  const Value value = copyValue(finished(expression, compute(expression, nullptr)), notes_);
+  return *note(expression.note, notes_.make<Constant>(Constant{value, {}, {}}));
 }
 
 const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
@@ -218,8 +237,7 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   Constant& known = constant(expression);
   if (known.converted.isEmpty()) {
     Value converted;
-    const Value value =
-        withZeros(expression, asWritten(expression, known.value, type, scratch_), type, scratch_);
+    const Value value = asWritten(expression, known.value, type, scratch_);
     if (convertOperand(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
@@ -234,9 +252,9 @@ Value Evaluator::compute(const SqlValExp& expression, const SqlRow* row) {
                                                           : readLeaf(*expression.value, row);
       break;
     case SqlExpType::kScalar:
-      value = withOwnPlaces(expression, Call::run(*this, *expression.call, row));
+      value = Call::run(*this, *expression.call, row, expression.isExact);
       break;
-    case SqlExpType::kCase: value = withOwnPlaces(expression, choose(expression, row)); break;
+    case SqlExpType::kCase: value = choose(expression, row); break;
     default: value = computeChain(expression, row);
   }
   return expression.negated ? negate(value, scratch_) : value;
@@ -256,9 +274,49 @@ Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
   chain[0] = &expression;
   for (size_t i = 1; i < length; ++i) chain[i] = chain[i - 1]->left;
 
-  Value value = evaluate(*chain[length - 1]->left, row);
-  while (length--) value = combine(*chain[length], value, evaluate(*chain[length]->right, row));
+  const auto operand = [&](const SqlValExp& operation, const SqlValExp& side) {
+    return operation.isExact ? evaluateUnrounded(side, row) : evaluate(side, row);
+  };
+  Value value = operand(*chain[length - 1], *chain[length - 1]->left);
+  while (length--) {
+    const SqlValExp& operation = *chain[length];
+    const Value right = operand(operation, *operation.right);
+    value = operation.isExact ? combineExactly(operation, value, right)
+                              : combine(operation, value, right);
+    if (length && !chain[length - 1]->isExact) value = finished(operation, value);
+  }
   return value;
+}
+
+Value Evaluator::combineExactly(const SqlValExp& operation, Value left, Value right) {
+  const XoType type = ownType(operation);
+  for (Value* const value : {&left, &right}) {
+    if (!value->isNull() && (!value->isLiteral() || isText(value->type)))
+      *value = operandAs(*value, type, scratch_,
+                         operation.type == SqlExpType::kAdd ? kAdviceToJoin : "");
+  }
+  if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text, too
+  const std::optional<Decimal> a = exactValue(left), b = exactValue(right);
+  Value result;
+  const auto combineDecimals = [&] {
+    const Decimal number = engine::compute(operationOf(operation), *a, *b);
+    if (isDecimal(type) || !number.isCutShort()) result = unrounded(number, scratch_);
+  };
+  if (a && b) {
+    const size_t known = errors().size();
+    try {
+      combineDecimals();
+    } catch (const Failure&) {
+      if (isDecimal(type)) throw;
+      errors().resize(known);
+    }
+  }
+  if (!result.isEmpty()) return result;
+  // A marker may bring 1E300 or NaN.
+  for (auto [value, exact] : {std::pair(&left, a), {&right, b}})
+    *value = exact ? Value::ofDouble(exact->toDouble()) : *value;
+  return engine::compute(operationOf(operation), type, operandAs(left, type, scratch_),
+                         operandAs(right, type, scratch_), scratch_);
 }
 
 Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
@@ -282,26 +340,11 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   prepare(*operation.left, left);
   prepare(*operation.right, right);
   if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
-  Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
-                                 rounds(operation, type) ? operation.operandScale : kNotSet);
-  if (type == SQL_DOUBLE && operation.isOfDecimals)
-    result = Value::ofDouble(
-        withoutNoise(operationOf(operation), left.floating(), right.floating(), result.floating()));
+  const Value result = engine::compute(operationOf(operation), type, left, right, scratch_);
   if (isFloating(type) && result.floating() == 0 &&
       statement_.connection.hasOption(kConvertNegativeZero))
     return Value::ofDouble(0, type);  // -0 equals 0, and so becomes it
   return result;
-}
-
-bool Evaluator::rounds(const SqlValExp& expression, XoType type) const {
-  return type == SQL_NUMERIC && expression.operandScale >= 0 &&
-         statement_.connection.hasOption(kRoundNumericResults);
-}
-
-Value Evaluator::withOwnPlaces(const SqlValExp& expression, const Value& value) {
-  return value.isLiteral() && rounds(expression, value.type)
-             ? withPlaces(value, expression.operandScale, scratch_)
-             : value;
 }
 
 Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
@@ -324,15 +367,16 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
   const XoType type = choice.isStored ? XO_TYPE_ANY : ownType(expression);
   const SqlValExp* result = chosen ? chosen->result : choice.otherwise;
   if (!result) return Value::null(type);
-  return convertChosen(*result, evaluate(*result, row), type);
+  const Value value = expression.isExact ? evaluateUnrounded(*result, row) : evaluate(*result, row);
+  return convertChosen(*result, value, type);
 }
 
 Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoType type) {
+  if (value.type == kUnrounded) return value;
   if (value.isNull() || !isText(value.type) || !isNumber(type)) {
     const bool mayBeCut = isText(value.type) && isDateTime(type);
     const Value* known = mayBeCut ? nullptr : constantAs(chosen, type);
-    const Value whole = withZeros(chosen, value, type, scratch_);
-    return known ? *known : flatten(convertUncut(whole, type, scratch_), scratch_);
+    return known ? *known : flatten(convertUncut(value, type, scratch_), scratch_);
   }
   Value number;
   const Conversion outcome = convertOperand(value, type, scratch_, number);

@@ -56,10 +56,6 @@ class Subqueries {
 // A text must be all of the number that it is taken for, or empty, which is 0.
 Value operandAs(const Value& value, XoType type, Arena& arena, std::string_view advice = {});
 
-// The value of `expression` for a conversion. A decimal that becomes a text has the places of its
-// type: 119.60 and not 119.6.
-Value withZeros(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena);
-
 // Whether any operand of an AND or an OR decides it. One that fails, as x / y = 2 where y is 0,
 // does so only for a row that none of the others decides. `errors` is where it fails.
 template <class Operands, class Decides>
@@ -99,7 +95,13 @@ class Evaluator {
   // `row` may be null if no column of the query is read. A set function gives its result if the row
   // holds results, and otherwise its operand. The value points into the row, the tree or scratch():
   // put an Arena::Scope around the call and the value's use.
+  //
+  // This is where decimals are rounded: what leaves an expression to be selected, compared, grouped
+  // by or given to a function is finished, and nothing before. SUM and AVG get their operands
+  // unrounded.
   Value evaluate(const SqlValExp& expression, const SqlRow* row);
+  // The same for what goes on into exact arithmetic: a decimal comes as it was computed.
+  Value evaluateUnrounded(const SqlValExp& expression, const SqlRow* row);
 
   // Computes a constant expression now, and not when it is first needed.
   void precompute(const SqlValExp& expression);
@@ -164,9 +166,10 @@ class Evaluator {
     const EnclosingRow*& innermost;
   };
 
-  // What is noted about a constant expression: its value, and that in the type first asked for.
+  // What is noted about a constant expression: its value, that in the type first asked for, and
+  // that for exact arithmetic.
   struct Constant {
-    Value value, converted;
+    Value value, converted, unrounded;
   };
 
   Constant& constant(const SqlValExp& expression);
@@ -176,9 +179,9 @@ class Evaluator {
   Value compute(const SqlValExp& expression, const SqlRow* row);
   Value computeChain(const SqlValExp& expression, const SqlRow* row);
   Value combine(const SqlValExp& operation, Value left, Value right);
-  // Whether a result of that type is rounded to the places of the expression's own.
-  bool rounds(const SqlValExp& expression, XoType type) const;
-  Value withOwnPlaces(const SqlValExp& expression, const Value& value);
+  Value combineExactly(const SqlValExp& operation, Value left, Value right);
+  // A decimal as its expression shows it, in the type and with the places of that.
+  Value finished(const SqlValExp& expression, const Value& value);
   Value choose(const SqlValExp& expression, const SqlRow* row);
   // What CASE, DECODE or IFNULL gives for a row: the `value` of `chosen`, in the type of the whole.
   // A text among numbers must be one: '-' isn't 0, nor '0.99' among integers.

@@ -9,6 +9,7 @@
 #include "engine/exec/keys.h"
 
 #include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
 #include "engine/types/compare.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"

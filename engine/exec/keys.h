@@ -26,12 +26,6 @@ struct KeyPart {
   Rounding rounding = Rounding::HalfAwayFromZero;  // to those places
 };
 
-// What fits a computed decimal into the places of its result column, as the provider has chosen.
-inline Rounding roundingOfResults(const DamConn& connection) {
-  return connection.hasOption(kRoundNumericResults) ? Rounding::HalfAwayFromZero
-                                                    : Rounding::TowardZero;
-}
-
 // A NUMERIC is shown with its scale, and two rows that look alike must not count as different.
 KeyPart asShown(const DamConn& connection, KeyPart part, int scale);
 

@@ -14,11 +14,10 @@ struct Total {
   Sum sum;
 };
 
-// Where the operands' types are not known beforehand, exact and floating-point numbers are added
-// apart, and the result is of the type that they all have in common.
+// Where the operands' types are not known beforehand, the result is of the type that they all have
+// in common.
 struct OpenTotal {
-  Total exact;
-  double floating;
+  Total total;
   XoType type;
 };
 
@@ -112,28 +111,14 @@ void keep(Extreme& extreme, const Value& value, Arena& memory) {
 void add(OpenTotal& total, Value value, Arena& scratch) {
   if (!isNumber(value.type)) value = convert(value, SQL_DOUBLE, scratch);
   if (value.isNull()) return;
-  total.type = total.exact.count++ ? commonType(total.type, value.type) : value.type;
-  if (isFloating(value.type)) {
-    total.floating += value.floating();
-  } else {
-    total.exact.sum.add(SQL_NUMERIC, value);
-  }
+  total.type = total.total.count++ ? commonType(total.type, value.type) : value.type;
+  total.total.sum.add(value);
 }
 
-Value resultOf(const Total& total, bool average, XoType type, int scale, Arena& memory) {
+Value resultOf(const Total& total, bool average, XoType type, DecimalForm form, Arena& memory) {
   if (total.count == 0) return Value::null(type);
-  return average ? total.sum.average(type, total.count, memory, scale)
-                 : total.sum.total(type, memory, scale);
-}
-
-Value resultOf(const OpenTotal& total, bool average, Arena& memory) {
-  if (total.exact.count == 0) return Value::null(XO_TYPE_ANY);
-  if (!isFloating(total.type) && total.floating == 0) {
-    return resultOf(total.exact, average, total.type, -1, memory);
-  }
-  const Value exact = convert(total.exact.sum.total(SQL_NUMERIC, memory), SQL_DOUBLE, memory);
-  const double divisor = average ? static_cast<double>(total.exact.count) : 1;
-  return Value::ofDouble((exact.real + total.floating) / divisor);
+  return average ? total.sum.average(type, total.count, memory, form)
+                 : total.sum.total(type, memory, form);
 }
 
 }  // namespace
@@ -150,7 +135,7 @@ struct SetFunctions::Function {
     if (isSum()) {
       Total& total = stateAt<Total>(state);
       ++total.count;
-      return total.sum.add(type, value);
+      return isExact ? total.sum.addExactly(value) : total.sum.add(value);
     }
     Extreme& extreme = stateAt<Extreme>(state);
     const int order = extreme.value.isEmpty() ? 0 : compare(value, extreme.value);
@@ -160,7 +145,8 @@ struct SetFunctions::Function {
   [[gnu::noinline]] void takeConverted(char* state, Value value, Arena& memory,
                                        Arena& scratch) const {
     const Arena::Scope scope(scratch);
-    if (!encodeAlike(value.type, type)) value = convert(value, type, scratch);
+    const bool isTaken = encodeAlike(value.type, type) || (isExact && exactValue(value));
+    if (!isTaken) value = convert(value, type, scratch);
     if (value.isNull()) return;  // an empty text, where a number is wanted
     if (isSum() && type == XO_TYPE_ANY) return add(stateAt<OpenTotal>(state), value, scratch);
     take(state, value, memory);
@@ -171,7 +157,8 @@ struct SetFunctions::Function {
   size_t offset;
   XoType type;
   XoType direct;  // the operands' own type, if it needs no conversion
-  int scale;
+  bool isExact;   // of a sum: a DOUBLE stands for a decimal
+  DecimalForm form;
   Compare compare;
   std::unique_ptr<SeenValues> seen;
 };
@@ -191,19 +178,18 @@ SetFunctions::SetFunctions(DamStmt& statement, const SqlResultTable& table, Memo
   for (const auto& [slot, exp] : table.calculated) {
     if (!exp->setFunctions) continue;
     const SqlTypeInfo& type = exp->resultType;
-    // A database's DECIMAL is one whose values may have any number of places.
-    const bool rounds = connection.hasOption(kRoundNumericResults) &&
-                        !(connection.distribution && type.code == SQL_DECIMAL);
     const bool isDirect = type.code != XO_TYPE_ANY && encodeAlike(exp->operandType, type.code);
-    Function& function = functions_.emplace_back(
-        Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
-                 isDirect ? exp->operandType : XO_TYPE_NONE, rounds ? type.scale : -1,
-                 compareByType(type.code), nullptr});
+    const bool isExactSum = exp->isExact && exp->setFunctions & (kSetSum | kSetAvg);
+    Function& function = functions_.emplace_back(Function{
+        exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
+        isDirect ? exp->operandType : XO_TYPE_NONE, isExactSum,
+        DecimalForm{type.keepsPlaces ? kNotSet : type.scale, roundingOfResults(connection)},
+        compareByType(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
       const KeyPart operand{SeenValues::kValue, exp->operandType,
                             comparisonFlags(connection, exp->column())};
       function.seen = std::make_unique<SeenValues>(
-          statement, asShown(connection, operand, exp->operandScale), share);
+          statement, asShown(connection, operand, exp->operandPlaces), share);
     }
     stateBytes_ += function.stateBytes();
   }
@@ -226,7 +212,7 @@ Slots SetFunctions::operandSlots() const {
   char* own = state + function.offset;
   if (function.kind == kSetCount) {
     ++stateAt<int64_t>(own);
-  } else if (value.type == function.direct) [[likely]] {
+  } else if (value.type == function.direct || value.type == kUnrounded) [[likely]] {
     function.take(own, value, memory);
   } else {
     function.takeConverted(own, value, memory, *scratch_);
@@ -265,9 +251,11 @@ void SetFunctions::finish(const char* state, Value* cells, Arena& memory) const 
       const Value& extreme = stateAt<Extreme>(own).value;
       result = extreme.isEmpty() ? Value::null(function.type) : extreme;
     } else if (function.type == XO_TYPE_ANY) {
-      result = resultOf(stateAt<OpenTotal>(own), average, memory);
+      const OpenTotal& open = stateAt<OpenTotal>(own);
+      result =
+          resultOf(open.total, average, open.total.count ? open.type : XO_TYPE_ANY, {}, memory);
     } else {
-      result = resultOf(stateAt<Total>(own), average, function.type, function.scale, memory);
+      result = resultOf(stateAt<Total>(own), average, function.type, function.form, memory);
     }
   }
 }

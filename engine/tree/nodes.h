@@ -56,6 +56,10 @@ struct SqlTypeInfo {
   int32_t radix = 0;
   int32_t scale = 0;
   int32_t nullable = 0;
+  // Of a DOUBLE that is made of decimals, as 0.1 and qty * 0.1: their places. Not set for others.
+  int32_t exactPlaces = kNotSet;
+  // Of a decimal: each value keeps the places that it has.
+  bool keepsPlaces = false;
 };
 
 // ---- Columns and values
@@ -208,11 +212,9 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
   // From validation.
   SqlTypeInfo resultType;             // with a set function, the type of its result
   XoType operandType = XO_TYPE_NONE;  // the type before any set function is applied
-  // And its scale, to which a NUMERIC is rounded. Not set where more is computed from it, as of
-  // rate / 12 in debt * (rate / 12): digits are dropped once.
-  int32_t operandScale = 0;
-  // Computed from no DOUBLE that is stored, and so as decimals are.
-  bool isOfDecimals = false;
+  // Computed as decimals are, and then rounded to so many places, if these are set.
+  bool isExact = false;
+  int32_t operandPlaces = kNotSet;
   // On the select items of a UNION's first member: the type that holds every member's values.
   SqlTypeInfo* unionType = nullptr;
   EvalClass evalClass = EvalClass::kUnknown;

@@ -489,7 +489,15 @@ class Rebuilder {
   void column(const SqlColNode& node) {
     if (!node.elementText.empty()) put(quotedName(platform::toUtf16(node.elementText)), "(");
     if (viewMode_ && node.table && isMerged(node.table)) {
-      bare(*node.table->query->selectList[node.columnNumber]);
+      // A quotient is rounded where it stands, as the column that it was shows it.
+      SqlValExp& item = *node.table->query->selectList[node.columnNumber];
+      const bool isRounded =
+          item.isExact && std::ranges::any_of(nodesOf<SqlValExp>(&item), [](auto* part) {
+            return part->type == SqlExpType::kDiv;
+          });
+      put(isRounded ? "\"lf_finished\"(" : "");
+      bare(item);
+      put(isRounded ? ")" : "");
     } else if (viewMode_ && node.table && !node.isStar()) {
       const bool byName = !node.table->query || hasUsableNames(*node.table);
       put(quotedName(names_.at(node.table)), ".",

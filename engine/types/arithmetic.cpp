@@ -2,7 +2,7 @@
 #include "engine/types/arithmetic.h"
 
 #include <algorithm>
-#include <array>
+#include <charconv>
 #include <cmath>
 
 #include "engine/base/errors.h"
@@ -11,6 +11,8 @@
 
 namespace engine {
 namespace {
+
+constexpr double kLeastBeyondDecimals = 1e38;
 
 template <class Number>
 Number apply(Arithmetic op, const Number& a, const Number& b) {
@@ -39,10 +41,10 @@ Value integerResult(__int128 n, XoType type) {
   return Value::ofInteger(n, type);
 }
 
-[[gnu::cold]] void traceRounding(const Decimal& number, int scale) {
+[[gnu::cold]] void traceRounding(const Decimal& number, const Decimal& rounded, int scale) {
   Arena arena;
   const Value before = number.toValue(SQL_NUMERIC, arena);
-  const Value after = number.rounded(scale).toValue(SQL_NUMERIC, arena);
+  const Value after = rounded.toValue(SQL_NUMERIC, arena);
   if (before.text() == after.text()) return;
   TRACE(TM_INFORMATION,
         "xo_round_num() Numeric value is being rounded. Original Value:<%s>. Scale:<%d>",
@@ -50,12 +52,9 @@ Value integerResult(__int128 n, XoType type) {
   TRACE(TM_INFORMATION, "xo_round_num() Numeric value after rounding:<%s>", after.text());
 }
 
-Value exactResult(const Decimal& number, XoType type, Arena& arena, int scale) {
-  if (isDecimal(type)) {
-    if (scale <= 0) return number.toValue(type, arena);
-    if (tracing(TM_INFORMATION)) traceRounding(number, scale);
-    return number.rounded(scale).toValue(type, arena);
-  }
+Value resultOf(const Decimal& number, XoType type, Arena& arena, DecimalForm form = {}) {
+  if (isDecimal(type)) return form.write(number, type, arena);
+  if (isFloating(type)) return Value::ofDouble(number.toDouble(), type);
   const std::optional<int64_t> whole = number.toInteger();
   if (!whole) failOutOfRange();
   return integerResult(*whole, type);
@@ -92,13 +91,14 @@ void addTextTooLong(uint64_t units) {
                                        units, kMaxMadeText));
 }
 
-Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena, int scale) {
+Decimal compute(Arithmetic op, const Decimal& a, const Decimal& b) { return apply(op, a, b); }
+
+Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena) {
   if (isInteger(type)) return integerResult(apply<__int128>(op, a.integer, b.integer), type);
   if (type == SQL_REAL) return floatingResult<float>(op, a.floating(), b.floating(), type);
   if (isFloating(type)) return floatingResult(op, a.floating(), b.floating(), type);
   if (isDecimal(type))
-    return exactResult(apply(op, Decimal::parse(a.text()), Decimal::parse(b.text())), type, arena,
-                       scale);
+    return resultOf(apply(op, Decimal::parse(a.text()), Decimal::parse(b.text())), type, arena);
   if (isText(type) && op == Arithmetic::Add) return concatenate(type, a, b, arena);
   refuseOperation(op, type);
 }
@@ -106,45 +106,59 @@ Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena&
 Value negate(const Value& number, Arena& arena) {
   if (number.isNull()) return number;
   if (isFloating(number.type)) return Value::ofDouble(-number.floating(), number.type);
+  if (number.type == kUnrounded) return unrounded(-*exactValue(number), arena);
   return compute(Arithmetic::Subtract, number.type,
                  isInteger(number.type) ? Value::ofInteger(0) : Value::ofText("0"), number, arena);
 }
 
-double withoutNoise(Arithmetic op, double a, double b, double result) {
-  static constexpr auto kPowers = [] {
-    std::array<double, 23> powers{1};  // all that are exact
-    for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
-    return powers;
-  }();
-  constexpr double kDigitsPerBit = 0.30103, kNoise = 0x1p-51;
-  const bool isSum = op == Arithmetic::Add || op == Arithmetic::Subtract;
-  const double largest = isSum ? std::max(std::abs(a), std::abs(b)) : std::abs(result);
-  if (!(largest > 0)) return result;
-  // 1 / 7.0 is to stay what it is, and few quotients seem to have 12 digits by chance.
-  const int digits = op == Arithmetic::Divide ? 12 : 15;
-  const int places = digits - 1 - static_cast<int>(std::floor(std::ilogb(largest) * kDigitsPerBit));
-  if (places < 0 || places >= std::ssize(kPowers)) return result;
-  const double unit = kPowers[places], decimal = std::nearbyint(result * unit) / unit;
-  return std::abs(decimal - result) <= largest * kNoise ? decimal : result;
+Value unrounded(const Decimal& number, Arena& arena) {
+  return Value::pointingTo(copyBytes(&number, sizeof number, arena), sizeof number, kUnrounded);
 }
 
-void Sum::addAny(XoType type, const Value& number) {
-  if (isFloating(type)) {
+std::optional<Decimal> exactValue(const Value& number) {
+  if (number.type == kUnrounded) return *reinterpret_cast<const Decimal*>(number.bytes);
+  if (isInteger(number.type)) return Decimal(number.integer);
+  if (isDecimal(number.type)) return Decimal::parse(number.text());
+  if (!isFloating(number.type) || !(std::abs(number.floating()) < kLeastBeyondDecimals)) return {};
+  ShortText buffer;
+  char *const start = buffer.bytes, *end = std::end(buffer.bytes);
+  end = (number.type == SQL_REAL ? std::to_chars(start, end, number.single)
+                                 : std::to_chars(start, end, number.real))
+            .ptr;
+  return Decimal::parse({start, end});
+}
+
+Value DecimalForm::write(const Decimal& number, XoType type, Arena& arena) const {
+  if (places < 0) return number.toValue(type, arena);
+  const Decimal result = number.fitted(places, rounding);
+  if (tracing(TM_INFORMATION)) traceRounding(number, result, places);
+  return result.toValue(type, arena, places < kPlacesOfQuotient ? places : 0);
+}
+
+void Sum::addAny(const Value& number) {
+  if (isFloating(number.type)) {
     addReal(number.floating());
   } else {
-    exact_ =
-        exact_ + (isInteger(number.type) ? Decimal(number.integer) : Decimal::parse(number.text()));
+    addExactly(number);
   }
 }
 
-Value Sum::total(XoType type, Arena& arena, int scale) const {
-  if (!isFloating(type)) return exactResult(exact_, type, arena, scale);
-  return Value::ofDouble(withoutNoise(Arithmetic::Add, real(), 0, real()), type);
+void Sum::addExactly(const Value& number) {
+  if (const std::optional<Decimal> exact = exactValue(number)) {
+    exact_ = exact_ + *exact;
+  } else {
+    addReal(number.floating());
+  }
 }
 
-Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {
-  if (isFloating(type)) return Value::ofDouble(real() / count, type);
-  return exactResult(exact_ / Decimal(count), type, arena, scale);
+Value Sum::total(XoType type, Arena& arena, DecimalForm form) const {
+  if (!isFloating(type) || real() == 0) return resultOf(exact_, type, arena, form);
+  return Value::ofDouble(exact_.toDouble() + real(), type);
+}
+
+Value Sum::average(XoType type, int64_t count, Arena& arena, DecimalForm form) const {
+  if (!isFloating(type) || real() == 0) return resultOf(exact_ / Decimal(count), type, arena, form);
+  return Value::ofDouble((exact_.toDouble() + real()) / count, type);
 }
 
 }  // namespace engine

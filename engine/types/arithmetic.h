@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cmath>
+#include <optional>
 
 #include "engine/base/errors.h"
 #include "engine/types/arena.h"
@@ -21,36 +22,49 @@ enum class Arithmetic : uint8_t { Add = 1, Subtract, Multiply, Divide };
 // Whether values of the type can be operands at all.
 constexpr bool hasArithmetic(XoType t) { return isNumber(t) || isText(t) || isDateTime(t); }
 
-// `a` op `b` for literals of the family of `type`, which is the type of the result. A decimal
-// result is rounded to `scale` places when that is above 0. For dates see arithtsm.
-Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena,
-              int scale = -1);
+// `a` op `b` for literals of the family of `type`, which is the type of the result. For dates see
+// arithtsm.
+Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena);
+Decimal compute(Arithmetic op, const Decimal& a, const Decimal& b);
 
 Value negate(const Value& number, Arena& arena);
 
-// The result of two DOUBLEs, which mostly stand for decimals, as these would have it: 3 * 0.1 is
-// 0.3, and 100 - 99.95 is 0.05.
-double withoutNoise(Arithmetic op, double a, double b, double result);
+// A Decimal on its way to the next step of an expression.
+Value unrounded(const Decimal& number, Arena& arena);
+// The number as exact arithmetic takes it. A DOUBLE is the shortest decimal that reads back as it,
+// which is what the user wrote. None for a text, and for what no decimal can hold, as NaN.
+std::optional<Decimal> exactValue(const Value& number);
+
+// How a finished decimal is written: rounded to the places of its type, which are also shown where
+// they are zeros.
+struct DecimalForm {
+  int places = -1;  // all that it has
+  Rounding rounding = Rounding::HalfAwayFromZero;
+
+  Value write(const Decimal& number, XoType type, Arena& arena) const;
+};
 
 // The running sum of SUM and AVG. It needs no memory beside itself, and all zero bytes are an empty
 // sum.
 class Sum {
  public:
-  // Adds a literal of the family of `type`, which must be the same in every call.
-  void add(XoType type, const Value& number) {
-    if (type == SQL_DOUBLE) {
+  // DOUBLEs are added as such, and all other numbers exactly.
+  void add(const Value& number) {
+    if (number.type == SQL_DOUBLE) {
       addReal(number.floating());
     } else {
-      addAny(type, number);
+      addAny(number);
     }
   }
+  // A DOUBLE that stands for a decimal, too.
+  void addExactly(const Value& number);
   // Fails when the total is outside `type`.
-  Value total(XoType type, Arena& arena, int scale = -1) const;
+  Value total(XoType type, Arena& arena, DecimalForm form = {}) const;
   // The total over `count`, which is above 0. Integers are cut toward zero.
-  Value average(XoType type, int64_t count, Arena& arena, int scale = -1) const;
+  Value average(XoType type, int64_t count, Arena& arena, DecimalForm form = {}) const;
 
  private:
-  void addAny(XoType type, const Value& number);
+  void addAny(const Value& number);
   // Keeps what each addition rounds off, which of many amounts would become a cent.
   void addReal(double number) {
     const double sum = real_ + number;

@@ -27,7 +27,6 @@ TEST(Arithmetic, IsExactOrFails) {
     std::string a;
     char op;
     std::string b, result;
-    int scale = -1;
   } kCases[] = {
       {SQL_NUMERIC, "0.1", '+', "0.2", "0.3"},
       {SQL_NUMERIC, "1.50", '+', "1.50", "3"},
@@ -50,9 +49,11 @@ TEST(Arithmetic, IsExactOrFails) {
       {SQL_NUMERIC, "1", '/', "8", "0.125"},
       {SQL_NUMERIC, kNines, '/', "33333333333333333333333333333333333333", "3"},
       {SQL_NUMERIC, "0", '/', "7", "0"},
+      {SQL_NUMERIC, "90", '/', "60.0", "1.5"},
+      {SQL_NUMERIC, "1e10", '/', "0.07",
+       "142857142857." + std::string("14285714285714285714285714")},
+      {SQL_NUMERIC, "1e-20", '/', "6", "0.00000000000000000000166666666666666667"},
       {SQL_NUMERIC, "1", '/', "-0.00", "22012"},
-      {SQL_NUMERIC, "-0.996", '+', "0", "-1", 2},
-      {SQL_NUMERIC, "1234567890.55", '*', "1", "1234567890.6", 1},
       {SQL_TINYINT, "200", '/', "2", "100"},
       {SQL_TINYINT, "1", '-', "2", "22003"},
       {SQL_BIT, "1", '+', "1", "1"},
@@ -68,24 +69,52 @@ TEST(Arithmetic, IsExactOrFails) {
       return convert(Value::ofText(text), c.type, arena);
     };
     const auto op = static_cast<Arithmetic>(std::string_view(" +-*/").find(c.op));
-    EXPECT_EQ(
-        outcomeOf([&] { return compute(op, c.type, operand(c.a), operand(c.b), arena, c.scale); }),
-        c.result)
+    EXPECT_EQ(outcomeOf([&] { return compute(op, c.type, operand(c.a), operand(c.b), arena); }),
+              c.result)
         << c.a << ' ' << c.op << ' ' << c.b;
   }
+}
+
+TEST(Decimal, IsFinishedWithThePlacesOfItsType) {
+  const struct {
+    const char* number;
+    DecimalForm form;
+    const char* written;
+  } kCases[] = {
+      {"-0.996", {2}, "-1.00"},
+      {"1234567890.55", {1}, "1234567890.6"},
+      {"1.5", {}, "1.5"},
+      {"0", {2}, "0.00"},
+      {"0.05", {4}, "0.0500"},
+      {"2.6666", {2, Rounding::TowardZero}, "2.66"},
+      {"2.9999999999", {2, Rounding::TowardZero}, "3.00"},
+      {"1.25", {kPlacesOfQuotient}, "1.25"},  // without zeros that nobody has asked for
+  };
+  for (const auto& [number, form, written] : kCases) {
+    Arena arena;
+    EXPECT_EQ(form.write(Decimal::parse(number), SQL_NUMERIC, arena).text(), written);
+  }
+}
+
+// Of a long sum the last digits give way, and one rounding remains.
+TEST(Sum, HasRoomForAnyNumberOfThirds) {
+  Arena arena;
+  Sum sum;
+  const Decimal third = Decimal(1) / Decimal(3);
+  for (int i = 0; i < 3000; ++i) sum.add(unrounded(third, arena));
+  EXPECT_EQ(displayText(sum.total(SQL_NUMERIC, arena, {kPlacesOfQuotient})), "1000");
 }
 
 TEST(Sum, OnlyItsResultHasToFitTheType) {
   Arena arena;
   Sum sum;
-  for (int i = 0; i < 3; ++i) sum.add(SQL_BIGINT, Value::ofInteger(INT64_MAX, SQL_BIGINT));
+  for (int i = 0; i < 3; ++i) sum.add(Value::ofInteger(INT64_MAX, SQL_BIGINT));
   EXPECT_EQ(outcomeOf([&] { return sum.total(SQL_BIGINT, arena); }), "22003");
   EXPECT_EQ(sum.average(SQL_BIGINT, 3, arena).integer, INT64_MAX);
   EXPECT_EQ(sum.average(SQL_BIGINT, 4, arena).integer, 6917529027641081855);
   Sum large;
-  large.add(SQL_DOUBLE, Value::ofDouble(1e308));
-  EXPECT_EQ(outcomeOf([&] { return large.add(SQL_DOUBLE, Value::ofDouble(1e308)), Value(); }),
-            "22003");
+  large.add(Value::ofDouble(1e308));
+  EXPECT_EQ(outcomeOf([&] { return large.add(Value::ofDouble(1e308)), Value(); }), "22003");
 }
 
 TEST(Decimal, TextsCompareByValue) {

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 
 #include "engine/base/errors.h"
 #include "engine/base/settings.h"
@@ -69,6 +70,32 @@ bool isDecimalText(std::string_view text) {
     takeDigits(text);
   }
   return text.empty();
+}
+
+struct Quotient {
+  __int128 digits;
+  int places;  // behind the point; negative if there is no room for them
+};
+
+// Long division, many digits at a time, with 38 digits at most, of which `most` stand behind the
+// point. It ends where nothing is left, as mostly soon after a division by 100.
+Quotient smallQuotient(uint64_t dividend, uint64_t divisor, int most) {
+  constexpr int kFirstStep = 6, kStep = 19;
+  uint64_t rest = dividend % divisor;
+  Unsigned digits = dividend / divisor;
+  most = std::min(most, Decimal::kMaxDigits - digitCount(digits));
+  if (most < 0) return {0, most};
+  int places = 0;
+  while (rest && places < most) {
+    const int step = std::min(most - places, places == 0 ? kFirstStep : kStep);
+    const auto power = static_cast<uint64_t>(kPowers[step]);
+    const Unsigned shifted = Unsigned{rest} * power;
+    digits = digits * power + shifted / divisor;
+    rest = shifted % divisor;
+    places += step;
+  }
+  if (rest >= divisor - rest && ++digits == Unsigned{kLimit}) digits /= 10, --places;
+  return {static_cast<__int128>(digits), places};
 }
 
 // The digits of `n` at the end of `buffer`.
@@ -204,12 +231,7 @@ bool validateNumeric(std::string_view text) {
 
 Value withPlaces(const Value& number, int scale, Arena& arena, Rounding rounding) {
   if (DecimalDigits(number.text()).places() <= scale) return number;
-  Decimal decimal = Decimal::parse(number.text());
-  // For a difference of doubles keeps the error of its larger operands: 100 - 99.01 gives
-  // 0.989999999999995.
-  constexpr int kPlacesOfError = 4;
-  if (rounding == Rounding::TowardZero) decimal = decimal.rounded(scale + kPlacesOfError);
-  return decimal.rounded(scale, rounding).toValue(number.type, arena);
+  return Decimal::parse(number.text()).fitted(scale, rounding).toValue(number.type, arena);
 }
 
 Value convertNumericText(const Value& value, int scale, Arena& arena, Rounding rounding) {
@@ -262,6 +284,24 @@ Value plainDecimal(const Value& value, Arena& arena) {
 }
 
 Decimal Decimal::parse(std::string_view text) {
+  // Nearly all are plain, and short enough for 64 bits.
+  if (text.size() <= kSmallDigits) {
+    const bool negative = text.starts_with('-');
+    const char *at = text.data() + negative, *const end = text.data() + text.size();
+    const char* point = nullptr;
+    int64_t digits = 0;
+    for (; at < end; ++at) {
+      if (isDigit(*at)) {
+        digits = digits * 10 + (*at - '0');
+      } else if (*at == '.' && !point) {
+        point = at;
+      } else {
+        break;
+      }
+    }
+    if (at == end)
+      return {negative ? -digits : digits, point ? -static_cast<int>(end - point - 1) : 0};
+  }
   const DecimalDigits digits(text);
   int count = std::min<size_t>(digits.size(), kMaxDigits);
   __int128 coefficient = 0;
@@ -282,6 +322,12 @@ Decimal operator+(const Decimal& a, const Decimal& b) {
         sum > -kLimit && sum < kLimit)
       return {sum, b.exponent_};
   }
+  // A long sum of thirds has no room for all digits of the next one.
+  if (a.sign() == b.sign() && shift > 0 && b.exponent_ >= -Decimal::kMaxDigits &&
+      magnitudeOf(a.coefficient_) >= Unsigned{kPowers[Decimal::kMaxDigits - 1]}) {
+    const __int128 sum = a.coefficient_ + b.rounded(-a.exponent_).coefficient_;
+    if (magnitudeOf(sum) < Unsigned{kLimit}) return {sum, a.exponent_};
+  }
   Decimal::Wide x(magnitudeOf(a.coefficient_)), y(magnitudeOf(b.coefficient_));
   if (a.sign() == 0) return y.result(b.sign() < 0, b.exponent_);
   if (shift > Decimal::Wide::kLongestShift) return x.result(a.sign() < 0, a.exponent_);
@@ -292,21 +338,35 @@ Decimal operator+(const Decimal& a, const Decimal& b) {
 }
 
 Decimal operator*(const Decimal& a, const Decimal& b) {
+  const int exponent = a.exponent_ + b.exponent_;
+  if (isSmall(a.coefficient_) && isSmall(b.coefficient_) && exponent <= 0 &&
+      exponent >= -Decimal::kMaxDigits)
+    return {a.coefficient_ * b.coefficient_, exponent};
   const Unsigned factor = magnitudeOf(b.coefficient_);
   Decimal::Wide low(magnitudeOf(a.coefficient_)), high = low;
   // `multiply` takes 64 bits: the factor goes in two halves, and 2^64 in two steps.
   high.multiply(factor >> 64).multiply(1ull << 32).multiply(1ull << 32);
-  return low.multiply(factor).add(high).result(a.sign() != b.sign(), a.exponent_ + b.exponent_);
+  return low.multiply(factor).add(high).result(a.sign() != b.sign(), exponent);
 }
 
 Decimal operator/(const Decimal& a, const Decimal& b) {
   if (b.sign() == 0) fail(Message::DivisionByZero);
   const Unsigned dividend = magnitudeOf(a.coefficient_), divisor = magnitudeOf(b.coefficient_);
+  const bool isNegative = a.sign() != b.sign();
+  // 90 / 60.0 is 900 / 600.
+  const int missing = std::clamp(a.exponent_ - b.exponent_, 0, kSmallDigits);
+  const __int128 shifted = isSmall(a.coefficient_) ? a.coefficient_ * kPowers[missing] : kLimit;
+  const int exponent = a.exponent_ - missing - b.exponent_;
+  if (isSmall(shifted) && isSmall(b.coefficient_) && exponent <= 0) {
+    const auto [digits, places] =
+        smallQuotient(magnitudeOf(shifted), divisor, Decimal::kMaxDigits + exponent);
+    if (places >= 0) return {isNegative ? -digits : digits, exponent - places};
+  }
   // One digit more than a result keeps decides its rounding.
   const int shift = Decimal::kMaxDigits + 1 + digitCount(divisor) - digitCount(dividend);
   Decimal::Wide quotient(dividend);
   quotient.shift(shift).divide(divisor);
-  return quotient.result(a.sign() != b.sign(), a.exponent_ - b.exponent_ - shift);
+  return quotient.result(isNegative, a.exponent_ - b.exponent_ - shift);
 }
 
 Decimal Decimal::rounded(int64_t places, Rounding rounding) const {
@@ -327,6 +387,15 @@ Decimal Decimal::rounded(int64_t places, Rounding rounding) const {
   return {kept, kept ? exponent : 0};
 }
 
+Decimal Decimal::fitted(int places, Rounding rounding) const {
+  // For a difference of doubles keeps the error of its larger operands: 100 - 99.01 gives
+  // 0.989999999999995.
+  constexpr int kPlacesOfError = 4;
+  return rounding == Rounding::TowardZero
+             ? rounded(places + kPlacesOfError).rounded(places, rounding)
+             : rounded(places, rounding);
+}
+
 std::optional<int64_t> Decimal::toInteger() const {
   const Decimal whole = rounded(0, Rounding::TowardZero);
   if (whole.sign() == 0) return 0;
@@ -339,6 +408,13 @@ std::optional<int64_t> Decimal::toInteger() const {
 // would round twice.
 double Decimal::toDouble() const {
   if (sign() == 0) return 0;
+  // Both are exact here, and so their quotient is rounded once.
+  constexpr int64_t kMostExact = int64_t{1} << std::numeric_limits<double>::digits;
+  constexpr int kMostExactPower = 22;
+  if (exponent_ <= 0 && exponent_ >= -kMostExactPower && coefficient_ <= kMostExact &&
+      coefficient_ >= -kMostExact)
+    return static_cast<double>(static_cast<int64_t>(coefficient_)) /
+           static_cast<double>(kPowers[-exponent_]);
   ShortText digits, exponent;
   const std::string_view parts[] = {digitsOf(magnitudeOf(coefficient_), digits),
                                     exponent_ < 0 ? "e-0" : "e0",
@@ -349,19 +425,27 @@ double Decimal::toDouble() const {
   return sign() * parseDouble({text, end});
 }
 
-Value Decimal::toValue(XoType type, Arena& arena) const {
-  const Decimal number = Wide(magnitudeOf(coefficient_)).result(sign() < 0, exponent_);
-  if (number.sign() == 0) return Value::ofText("0", type);
+bool Decimal::isCutShort() const {
+  return exponent_ <= -kMaxDigits &&
+         magnitudeOf(coefficient_) < Unsigned{kPowers[std::numeric_limits<double>::max_digits10]};
+}
+
+Value Decimal::toValue(XoType type, Arena& arena, int places) const {
+  const bool isPlain = exponent_ <= 0 && exponent_ >= -kMaxDigits;
+  const Decimal number =
+      isPlain ? *this : Wide(magnitudeOf(coefficient_)).result(sign() < 0, exponent_);
   ShortText buffer, text;
   std::string_view digits = digitsOf(magnitudeOf(number.coefficient_), buffer);
-  const int whole = static_cast<int>(digits.size()) + number.exponent_;  // digits before the point
+  // The digits before the point.
+  const int whole = digits.empty() ? 1 : static_cast<int>(digits.size()) + number.exponent_;
   while (digits.ends_with('0')) digits.remove_suffix(1);
   char* end = text.bytes;
   if (number.sign() < 0) *end++ = '-';
   const int count = digits.size();
+  const int filled = whole + std::min(places, kMaxDigits - std::max(whole, 0));
   // `i` counts from the first digit, and every place outside `digits` is a zero: "5" with `whole`
   // -2 gives 0.005, and "12" with `whole` 4 gives 1200.
-  for (int i = std::min(whole - 1, 0); i < std::max(count, whole); ++i) {
+  for (int i = std::min(whole - 1, 0); i < std::max({count, whole, filled}); ++i) {
     if (i == whole) *end++ = '.';
     *end++ = i >= 0 && i < count ? digits[i] : '0';
   }

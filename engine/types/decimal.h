@@ -16,6 +16,10 @@ namespace engine {
 
 enum class Rounding : uint8_t { HalfAwayFromZero, TowardZero, Up, Down };
 
+// So many have a quotient and an average. A computed number whose type has as many or more is
+// written without zeros at its end: nobody has asked for those.
+inline constexpr int kPlacesOfQuotient = 12;
+
 // Every result keeps at most 38 digits, rounded half away from zero. More than 38 before the point
 // fail with "Numeric value out of range.".
 class Decimal {
@@ -36,11 +40,16 @@ class Decimal {
   int sign() const { return (coefficient_ > 0) - (coefficient_ < 0); }
   // Keeps `places` digits after the point; below 0, it clears digits before it.
   Decimal rounded(int64_t places, Rounding rounding = Rounding::HalfAwayFromZero) const;
+  // The same for a result, whose last digit may have been computed a little too low. To cut it is
+  // `TowardZero`.
+  Decimal fitted(int places, Rounding rounding) const;
   // The whole part, if that fits.
   std::optional<int64_t> toInteger() const;
   double toDouble() const;
-  // Plain text without exponent and without zeros at the end of the fraction.
-  Value toValue(XoType type, Arena& arena) const;
+  // Whether a DOUBLE of the same size would have digits that this one has no room for.
+  bool isCutShort() const;
+  // Plain text without exponent. Zeros fill its fraction up to `places`, as far as there is room.
+  Value toValue(XoType type, Arena& arena, int places = 0) const;
 
  private:
   struct Wide;

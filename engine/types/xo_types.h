@@ -13,6 +13,10 @@ using XoType = int;
 
 inline constexpr int kMaxDecimalText = 43;
 
+// No type of a column, but of a value within an expression: it points to a Decimal, of which no
+// digit has been rounded off yet (engine/types/arithmetic.h).
+inline constexpr XoType kUnrounded = 100;
+
 // How a timestamp with its milliseconds is described.
 inline constexpr int kTimestampSize = 23, kTimestampScale = 3;
 

@@ -1,6 +1,6 @@
 // The type and the evaluation class of an expression, from those of its operands. Clients size
 // their buffers by these types, and decimals are rounded to their scale: a type must hold every
-// value.
+// value. A sum has as many places as the longer operand, a product as both, and a quotient 12.
 #include <climits>
 
 #include "engine/base/strings.h"
@@ -16,7 +16,6 @@ namespace {
 constexpr int kMaxDigits = Decimal::kMaxDigits;
 constexpr int kSignAndPoint = 2;
 constexpr int kDoublePrecision = 15;
-constexpr int kLeastPlacesOfQuotient = 6;
 // A bare NULL is described as a CHAR of this length.
 constexpr int kNullLength = 32;
 
@@ -83,7 +82,8 @@ struct Digits {
 };
 Digits digitsOf(const SqlTypeInfo& type) {
   if (isInteger(type.code)) return {defaultSize(type.code).precision, 0};
-  if (!isDecimal(type.code)) return {kMaxDigits, kDoublePrecision};
+  if (!isDecimal(type.code))
+    return {kMaxDigits, type.exactPlaces == kNotSet ? kDoublePrecision : type.exactPlaces};
   const int scale = std::clamp(type.scale, 0, kMaxDigits);
   return {type.precision > 0 ? std::clamp(type.precision - scale, 0, kMaxDigits) : kMaxDigits,
           scale};
@@ -112,12 +112,25 @@ SqlTypeInfo withDigits(SqlTypeInfo type, Digits digits) {
   return type;
 }
 
+// Whether it is computed as decimals are. 2e-3 isn't, nor what is stored as a DOUBLE.
+bool isExact(const SqlTypeInfo& type) {
+  return !isFloating(type.code) || type.exactPlaces != kNotSet;
+}
+
+// For a number that is made of decimals.
+SqlTypeInfo withPlaces(SqlTypeInfo type, int places) {
+  if (type.code == SQL_DOUBLE) type.exactPlaces = std::min(places, kMaxDigits);
+  return type;
+}
+
 SqlTypeInfo typeOfLiteral(XmTree& tree, const SqlValExp& exp) {
   const Value& value = exp.value->value;
   SqlTypeInfo type = defaultType(tree, value.type, false);
   if (isWideText(type.code)) return withCount(type, value.wideText().size());
   if (isText(type.code) || isBinary(type.code)) return withCount(type, value.length);
-  return isDecimal(type.code) ? withDigits(type, digitsOf(exp)) : type;
+  if (isDecimal(type.code)) return withDigits(type, digitsOf(exp));
+  const bool isWritten = exp.value->text.find_first_of("eE") == NarrowText::npos;
+  return isWritten ? withPlaces(type, digitsOf(exp).scale) : type;
 }
 
 SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
@@ -127,19 +140,23 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
     case SqlValType::kColumn: {
       const SqlColNode& column = *node.column;
       if (column.isStar()) return defaultType(tree, SQL_INTEGER, false);
-      if (column.arrayIndex == kNotSet) return column.type;
       SqlTypeInfo element = column.type;
+      // Another database has such a column only where it knows no sizes.
+      element.keepsPlaces |= element.code == SQL_DECIMAL && column.table && column.table->location;
+      if (column.arrayIndex == kNotSet) return element;
       element.code = xo_get_element_type(element.code);
       return element;
     }
     case SqlValType::kParam:
       if (node.param.typedByValue) {
         const SqlTypeInfo type = defaultType(tree, node.param.type, true);
-        return isDecimal(type.code) ? withDigits(type, {kMaxDigits, kDoublePrecision}) : type;
+        return isDecimal(type.code) ? withDigits(type, {kMaxDigits, kDoublePrecision})
+                                    : withPlaces(type, kDoublePrecision);
       }
       if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
-      return makeTypeInfo(tree, node.param.type, {}, node.param.length, node.param.precision, 0,
-                          node.param.scale, 1);
+      return withPlaces(makeTypeInfo(tree, node.param.type, {}, node.param.length,
+                                     node.param.precision, 0, node.param.scale, 1),
+                        kDoublePrecision);
     case SqlValType::kInterval: {
       const SqlInterval& interval = *node.value.interval;
       return defaultType(tree,
@@ -190,20 +207,22 @@ SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
   }
   SqlTypeInfo type = code == left.code ? left : right;
   type.nullable = left.nullable || right.nullable;
+  type.exactPlaces = kNotSet;
   if (isText(code)) return withCount(type, countOf(left) + countOf(right));
   // Three symptoms that are BITs make 3, and 200 * 200 is no SMALLINT.
   if (isInteger(code) && defaultSize(code).precision < defaultSize(SQL_INTEGER).precision)
     type = defaultType(tree, SQL_INTEGER, type.nullable);
-  if (!isDecimal(code)) return type;
+  if (!isDecimal(code) && !(code == SQL_DOUBLE && isExact(left) && isExact(right))) return type;
   // With 5 digits before the point and 2 behind it on both sides, a sum needs 6 and 2, and a
-  // product 10 and 4. A quotient may have any number before the point, and 0.01 / 99999.99 is
-  // 0.0000001.
+  // product 10 and 4. A quotient may have any number before the point.
   const Digits a = digitsOf(*exp.left), b = digitsOf(*exp.right);
-  if (exp.type == SqlExpType::kMul) return withDigits(type, {a.whole + b.whole, a.scale + b.scale});
-  if (exp.type != SqlExpType::kDiv)
-    return withDigits(type, {std::max(a.whole, b.whole) + 1, std::max(a.scale, b.scale)});
-  const int places = std::clamp(a.scale + b.whole, kLeastPlacesOfQuotient, kDoublePrecision);
-  return withDigits(type, {kMaxDigits, std::max(a.scale, places)});
+  const Digits digits = exp.type == SqlExpType::kMul ? Digits{a.whole + b.whole, a.scale + b.scale}
+                        : exp.type == SqlExpType::kDiv
+                            ? Digits{kMaxDigits, std::max(a.scale, kPlacesOfQuotient)}
+                            : Digits{std::max(a.whole, b.whole) + 1, std::max(a.scale, b.scale)};
+  if (!isDecimal(code)) return withPlaces(type, digits.scale);
+  type.keepsPlaces = (left.keepsPlaces || right.keepsPlaces) && exp.type != SqlExpType::kDiv;
+  return withDigits(type, digits);
 }
 
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlValExp& exp) {
@@ -233,11 +252,15 @@ SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlType
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum && isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
   if (setFunctions & (kSetAvg | kSetSum)) {
-    constexpr int kMorePlaces = 4;
-    const int scale = std::max(operand.scale, 0);
-    const int places = std::max(scale + kMorePlaces, kLeastPlacesOfQuotient);
-    if (isDecimal(operand.code))
-      return nullable(withDigits(operand, {kMaxDigits, setFunctions & kSetAvg ? places : scale}));
+    const bool isAverage = setFunctions & kSetAvg;
+    const int scale = digitsOf(operand).scale;
+    const int places = isAverage ? std::max(scale, kPlacesOfQuotient) : scale;
+    if (isDecimal(operand.code)) {
+      SqlTypeInfo type = nullable(withDigits(operand, {kMaxDigits, places}));
+      type.keepsPlaces &= !isAverage;
+      return type;
+    }
+    if (operand.exactPlaces != kNotSet) return nullable(withPlaces(operand, places));
     if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
       return defaultType(tree, SQL_INTEGER, true);
     if (operand.code == SQL_REAL) return defaultType(tree, SQL_DOUBLE, true);
@@ -295,20 +318,12 @@ XoType getScalarFunctionResultType(const SqlValExp& exp, int argument) {
   return type == SQL_CHAR ? SQL_VARCHAR : type == SQL_WCHAR ? SQL_WVARCHAR : type;
 }
 
-// What a number is computed from, or chosen among.
-std::vector<SqlValExp*> numbersWithin(const SqlValExp& exp) {
-  if (exp.isArithmetic()) return {exp.left, exp.right};
-  const SqlScalarDesc* const function = exp.call ? exp.call->function : nullptr;
-  if (!function || function->takesTexts()) return resultsOfChoice(exp);
-  return {exp.call->arguments.begin(), exp.call->arguments.end()};
-}
-
-// The characters of a call's text, or the places of its decimal.
+// The characters of a call's text, or the places of its number.
 int64_t sizeOfResult(const SqlScalarCall& call, const std::vector<SqlValExp*>& sources) {
   ArgumentSizes sizes;
   for (const SqlValExp* source : sources) {
     const SqlTypeInfo& type = source->resultType;
-    sizes.each.push_back(isDecimal(call.resultType)                 ? digitsOf(*source).scale
+    sizes.each.push_back(isNumber(call.resultType)                  ? digitsOf(*source).scale
                          : isText(type.code) || isBinary(type.code) ? countOf(type)
                                                                     : 0);
   }
@@ -346,8 +361,12 @@ XoType typeOfEither(XoType a, XoType b) {
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
   SqlTypeInfo type = code == a.code ? a : code == b.code ? b : defaultType(tree, code, false);
   type.nullable = a.nullable || b.nullable;
+  type.exactPlaces = kNotSet;
+  type.keepsPlaces = a.keepsPlaces || b.keepsPlaces;
   if (isText(code) || isBinary(code)) return withCount(type, std::max(countOf(a), countOf(b)));
   if (isDecimal(code)) return withDigits(type, mostOf(digitsOf(a), digitsOf(b)));
+  if (code == SQL_DOUBLE && isExact(a) && isExact(b))
+    return withPlaces(type, mostOf(digitsOf(a), digitsOf(b)).scale);
   if (a.code == b.code) {
     type.length = std::max(a.length, b.length);
     type.precision = std::max(a.precision, b.precision);
@@ -378,24 +397,32 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {
                                            : defaultSize(SQL_LONGVARCHAR).precision;
     return withCount(type, std::max(countOf(type), std::min(count, most)));
   }
-  // A CAST to NUMERIC without sizes has the places of that type.
-  if (!isDecimal(type.code) || call.scale != kNotSet ||
-      call.function->result == ResultIs::kConverted)
-    return type;
+  const bool isConverted = call.function->result == ResultIs::kConverted;
+  // A CAST to NUMERIC without sizes has the places of that type, and to DECIMAL those that it
+  // finds.
+  if (isConverted && type.code == SQL_DECIMAL) {
+    const SqlValExp& source = *call.arguments.front();
+    const SqlTypeInfo& given = source.resultType;
+    type.keepsPlaces = given.keepsPlaces || !isNumber(given.code) || !isExact(given);
+    return type.keepsPlaces ? type : withDigits(type, digitsOf(source));
+  }
+  if (isConverted || !isNumber(type.code) || isInteger(type.code)) return type;
+  const int places = static_cast<int>(sizeOfResult(call, sources));
+  if (isFloating(type.code)) {
+    const bool followsExact =
+        call.function->typingArgument() > 0 &&
+        std::ranges::all_of(sources, [](auto* source) { return isExact(source->resultType); });
+    return followsExact ? withPlaces(type, places) : type;
+  }
+  if (call.scale != kNotSet) return type;
   // Digits enough for a product, and one more for 99.9, which may be rounded.
   int whole = 1;
-  for (const SqlValExp* source : sources) whole += digitsOf(*source).whole;
+  for (const SqlValExp* source : sources) {
+    whole += digitsOf(*source).whole;
+    type.keepsPlaces |= source->resultType.keepsPlaces;
+  }
   type.length = type.precision = 0;
-  return withDigits(type, {whole, static_cast<int>(sizeOfResult(call, sources))});
-}
-
-// They may be anything, as a program has computed them. A view's column knows what it is made of.
-bool holdsDoubles(const SqlColNode* column) {
-  if (!isFloating(column->type.code)) return false;
-  const SqlStmtNode* query = column->table ? column->table->query : nullptr;
-  if (!query) return true;
-  while (query && query->selectList[column->columnNumber]->isOfDecimals) query = query->nextUnion;
-  return query;
+  return withDigits(type, {whole, places});
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {
@@ -404,14 +431,9 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                            : exp.caseExp ? typeOfCase(tree, exp)
                                          : typeOfArithmetic(tree, exp);
   exp.operandType = type.code;
-  exp.isOfDecimals = exp.isArithmetic()
-                         ? exp.left->isOfDecimals && exp.right->isOfDecimals
-                         : std::ranges::none_of(nodesOf<SqlColNode>(&exp), holdsDoubles);
-  const bool isAdded = exp.setFunctions == kSetSum || exp.setFunctions == kSetAvg;
-  exp.operandScale = isAdded ? kNotSet : type.scale;
+  exp.isExact = isDecimal(type.code) || type.exactPlaces != kNotSet;
+  exp.operandPlaces = isDecimal(type.code) && !type.keepsPlaces ? type.scale : kNotSet;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
-  if (isNumber(type.code))
-    for (SqlValExp* operand : numbersWithin(exp)) operand->operandScale = kNotSet;
 }
 
 void setValueExpressionClass(SqlValExp& exp) {

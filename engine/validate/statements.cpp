@@ -35,7 +35,6 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
 // number goes into a column of decimals or text with the digits that were written.
 void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.setFunctions) return;
-  if (isNumber(column.type.code)) exp.operandScale = kNotSet;
   if (exp.holds(SqlValType::kLiteral)) {
     Arena arena;
     Value& value = exp.value->value;
@@ -50,6 +49,7 @@ void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
     storeAsGiven(tree, column, *result);
     differ |= result->resultType.code != exp.resultType.code;
   }
+  exp.isExact = false;  // each result is finished in its own type
   if (exp.caseExp) exp.caseExp->isStored = true;
   if (exp.call) exp.call->resultType = XO_TYPE_ANY;
   // DISTINCT compares all values in one type, and another database stores or gives them in one.

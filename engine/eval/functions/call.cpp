@@ -46,20 +46,22 @@ std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp, const SqlScalarDes
   return results;
 }
 
-Call::Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row)
+Call::Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row, bool isExact)
     : evaluator_(evaluator),
       node_(node),
       row_(row),
-      values_(arena().allocateArray<Value>(count())) {
+      values_(arena().allocateArray<Value>(count())),
+      isExact_(isExact) {
   std::uninitialized_default_construct_n(values_, count());
 }
 
-Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row) {
+Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row, bool isExact) {
   if (!node.function) fail(Message::UnsupportedFunction, node.name);
-  Call call(evaluator, node, row);
+  Call call(evaluator, node, row, isExact);
   const Value value =
       explained([&] { return node.function->body(call); }, Message::FunctionFailed, node.name);
-  if (value.type == node.resultType || !isScalar(node.resultType)) return value;
+  if (value.type == node.resultType || value.type == kUnrounded || !isScalar(node.resultType))
+    return value;
   Value result;
   // REPLACE(price, '.', ',') makes no 19 of 19.99. But LEFT(balance, 1) may be a mere sign.
   Conversion outcome = convertForStoring(value, node.resultType, call.arena(), result);
@@ -107,7 +109,12 @@ Call* Call::served(const SqlNode* arguments) {
 }
 
 const Value& Call::raw(int i) {
-  if (values_[i].isEmpty()) values_[i] = evaluator_.evaluate(*node_.arguments[i], row_);
+  if (values_[i].isEmpty()) {
+    const SqlValExp& argument = *node_.arguments[i];
+    values_[i] = isExact_ && node_.function->mayGive(i, count())
+                     ? evaluator_.evaluateUnrounded(argument, row_)
+                     : evaluator_.evaluate(argument, row_);
+  }
   return values_[i];
 }
 
@@ -122,7 +129,7 @@ Value Call::converted(int i, XoType type) {
   if (value.isLiteral() && (value.type == type || type == XO_TYPE_ANY)) return value;
   const SqlValExp& argument = *node_.arguments[i];
   if (const Value* known = evaluator_.constantAs(argument, type)) return *known;
-  return flatten(convert(withZeros(argument, value, type, arena()), type, arena()), arena());
+  return flatten(convert(value, type, arena()), arena());
 }
 
 Value Call::argument(int i, XoType type) {

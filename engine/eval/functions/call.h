@@ -24,7 +24,9 @@ auto explained(Work&& work, Message message, const Arguments&... arguments) {
 class Call {
  public:
   // The result in the call's type. It lies in the evaluator's scratch memory.
-  static Value run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row);
+  // What is chosen among arguments stays unrounded if the whole `isExact`.
+  static Value run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row,
+                   bool isExact);
 
   // The body of every function that a provider has registered.
   static Value runRegistered(Call& call);
@@ -59,13 +61,14 @@ class Call {
   void useWideName() { wide_ = true; }
 
  private:
-  Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row);
+  Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row, bool isExact);
   std::string messageName() const;
 
   Evaluator& evaluator_;
   const SqlScalarCall& node_;
   const SqlRow* row_;
   Value* values_;  // empty until computed
+  bool isExact_;
   bool wide_ = false;
   Call* outerServed_ = nullptr;
 };

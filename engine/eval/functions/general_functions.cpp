@@ -1,5 +1,6 @@
 // The functions that choose between values or convert them, those that describe the connection, and
-// the lf_ functions with which the catalog queries compute the columns that no table holds.
+// the lf_ functions with which the catalog queries compute the columns that no table holds. Around
+// its argument, lf_finished has that rounded, as any function does.
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/call.h"
@@ -187,6 +188,7 @@ constexpr SqlScalarDesc kGeneralFunctions[] = {
     {"ISNULL", ifNull, kTypeOfFirst, 2, "", kChosen},
     {"CONVERT", convertToType, kTypeOfFirst, 2, "", kConverted, numbersAt(1)},
     {"CAST", castToSize, SQL_VARCHAR, 1, "", kConverted},
+    {"lf_finished", [](Call& call) { return call.raw(0); }, kTypeOfFirst, 1, "lf_finished"},
     {"lf_sql_datetime_sub", null, SQL_SMALLINT, 0},
     {"lf_num_prec_radix", radix, SQL_INTEGER, 1, "lf_num_prec_radix", kComputed, numbersAt(1)},
     {"lf_interval_precision", null, SQL_SMALLINT, 0},

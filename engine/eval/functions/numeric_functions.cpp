@@ -1,7 +1,6 @@
 // The functions on numbers. Most work on doubles; those that cut or round follow the type of their
 // first argument, and lose no digit of an integer or a NUMERIC. As in the C library, an argument
 // outside a function's domain gives NaN or infinity and no error.
-#include <charconv>
 #include <cmath>
 #include <numbers>
 
@@ -100,8 +99,8 @@ Value absolute(const Value& x, int64_t, Arena& arena) {
              : x;
 }
 
-// A floating-point number is rounded as the shortest decimal that reads back as it, which is what
-// the user wrote: TRUNCATE(2.3, 1) is 2.3 although the nearest double lies just below.
+// Of a DOUBLE the 15 digits count that are shown. Half a cent may be computed a little too low, and
+// 0.29 * 100 is 28.999999999999996.
 template <Rounding rounding>
 Value round(const Value& x, int64_t places, Arena& arena) {
   if (isInteger(x.type)) {
@@ -112,20 +111,14 @@ Value round(const Value& x, int64_t places, Arena& arena) {
   }
   if (isDecimal(x.type))
     return Decimal::parse(x.text()).rounded(places, rounding).toValue(x.type, arena);
-  if (!std::isfinite(x.floating())) return x;
-  ShortText buffer;
-  // Half a cent may be computed a little too low: 41 * 0.075 is 3.0749999999999997.
-  // A DOUBLE's text has 15 digits, of which some must be left to round by.
+  const std::optional<Decimal> exact = exactValue(x);
+  if (!exact) return x;
+  // Some of the digits must be left to round by.
   constexpr double kMostShown = 1e12;
-  if (rounding == Rounding::HalfAwayFromZero && x.type != SQL_REAL &&
-      std::abs(x.real) * std::pow(10, places) < kMostShown)
-    return Value::ofDouble(
-        Decimal::parse(formatValue(x, buffer)).rounded(places, rounding).toDouble(), x.type);
-  char *start = buffer.bytes, *end = std::end(buffer.bytes);
-  end =
-      (x.type == SQL_REAL ? std::to_chars(start, end, x.single) : std::to_chars(start, end, x.real))
-          .ptr;
-  return Value::ofDouble(Decimal::parse({start, end}).rounded(places, rounding).toDouble(), x.type);
+  const bool isShown = x.type != SQL_REAL && std::abs(x.real) * std::pow(10, places) < kMostShown;
+  ShortText buffer;
+  const Decimal number = isShown ? Decimal::parse(formatValue(x, buffer)) : *exact;
+  return Value::ofDouble(number.rounded(places, rounding).toDouble(), x.type);
 }
 
 int64_t noPlaces(const ArgumentSizes&) { return 0; }

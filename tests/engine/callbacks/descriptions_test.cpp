@@ -135,9 +135,9 @@ TEST_F(Descriptions, OptionsChangeHowTheEngineComputes) {
       {DAM_CONN_OPTION_CASE_IN_STRINGS, DAM_CIS_IGNORE_ALL,
        "COUNT(*) FROM t WHERE s IN ('AB', 'c')", "0", "1"},
       {DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT, DAM_NZR_CONVERT_ALL,
-       "CAST(b * -1.0 AS VARCHAR(9)) FROM t", "-0", "0"},
+       "CAST(b * -1e0 AS VARCHAR(9)) FROM t", "-0", "0"},
       {DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL, "CAST(a AS NUMERIC(9,2)) / 3 FROM t",
-       "0.666666", "0.666667"},
+       "0.666666666666", "0.666666666667"},
   };
   for (const auto& c : kCases) {
     auto result = [&] {

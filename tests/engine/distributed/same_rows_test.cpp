@@ -505,7 +505,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     EXPECT_THROW((query.execute(), query.rows()), support::EngineError);
   }
   EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast, picture FROM prices"),
-              ElementsAre("0.666667|1.123456789|1.25|4294967295"));
+              ElementsAre("0.666666666667|1.123456789|1.25|4294967295"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5' ORDER BY 1"),
@@ -651,7 +651,7 @@ TEST_F(Distributed, MariaDbsAveragesHaveAllPlaces) {
                               "INSERT INTO t SELECT (seq = 1) / 10, seq > 1 FROM seq_1_to_20001",
                               "CREATE VIEW thirds AS SELECT p / 3 AS third FROM t WHERE p > 0"});
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.000005|0"));
+  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.000004999750|0"));
   // But its own divisions stay as they are.
   EXPECT_THAT(rows("SELECT DISTINCT third FROM thirds WHERE third = 0.03333"),
               testing::ElementsAre("0.03333"));
@@ -664,7 +664,7 @@ TEST_F(Distributed, PostgreSqlComputesAnAverageOfDecimalsWithAllPlaces) {
   connectWithDumps(servers().sections());
   EXPECT_THAT(textsOf("SELECT AVG(p), AVG(-p) FROM v"), testing::Each(testing::HasSubstr("AVG")));
   EXPECT_THAT(rows("SELECT AVG(p), AVG(-p) FROM v"),
-              testing::ElementsAre("3000000000000.003333|-3000000000000.003333"));
+              testing::ElementsAre("3000000000000.003333333333|-3000000000000.003333333333"));
 }
 
 // SQLite wouldn't find a number that has become a text, and a postal code would lose its zero.

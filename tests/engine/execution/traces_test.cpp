@@ -64,7 +64,7 @@ TEST(Traces, TellWhatHappensToValues) {
   TracedDatabase(kEveryLevel)
       .check({
           {"SELECT d / 3 FROM t WHERE id = 1",
-           {"Original Value:<0.6666", "after rounding:<0.666667>"}},
+           {"Original Value:<0.6666", "after rounding:<0.666666666667>"}},
           {"SELECT {d '2020-02-28'} + INTERVAL '2' DAY",
            {"Original datetime:2020-02-28 00:00:00", "New datetime:2020-03-01 00:00:00"}},
           {"SELECT id FROM t WHERE CONCAT('1', '0') = s", {"CONCAT is being pre-evaluated"}},
