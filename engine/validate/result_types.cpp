@@ -118,7 +118,7 @@ bool isExact(const SqlTypeInfo& type) {
 }
 
 // For a number that is made of decimals.
-SqlTypeInfo withPlaces(SqlTypeInfo type, int places) {
+SqlTypeInfo ofDecimals(SqlTypeInfo type, int places) {
   if (type.code == SQL_DOUBLE) type.exactPlaces = std::min(places, kMaxDigits);
   return type;
 }
@@ -130,7 +130,7 @@ SqlTypeInfo typeOfLiteral(XmTree& tree, const SqlValExp& exp) {
   if (isText(type.code) || isBinary(type.code)) return withCount(type, value.length);
   if (isDecimal(type.code)) return withDigits(type, digitsOf(exp));
   const bool isWritten = exp.value->text.find_first_of("eE") == NarrowText::npos;
-  return isWritten ? withPlaces(type, digitsOf(exp).scale) : type;
+  return isWritten ? ofDecimals(type, digitsOf(exp).scale) : type;
 }
 
 SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
@@ -151,10 +151,10 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
       if (node.param.typedByValue) {
         const SqlTypeInfo type = defaultType(tree, node.param.type, true);
         return isDecimal(type.code) ? withDigits(type, {kMaxDigits, kDoublePrecision})
-                                    : withPlaces(type, kDoublePrecision);
+                                    : ofDecimals(type, kDoublePrecision);
       }
       if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
-      return withPlaces(makeTypeInfo(tree, node.param.type, {}, node.param.length,
+      return ofDecimals(makeTypeInfo(tree, node.param.type, {}, node.param.length,
                                      node.param.precision, 0, node.param.scale, 1),
                         kDoublePrecision);
     case SqlValType::kInterval: {
@@ -220,7 +220,7 @@ SqlTypeInfo typeOfArithmetic(XmTree& tree, const SqlValExp& exp) {
                         : exp.type == SqlExpType::kDiv
                             ? Digits{kMaxDigits, std::max(a.scale, kPlacesOfQuotient)}
                             : Digits{std::max(a.whole, b.whole) + 1, std::max(a.scale, b.scale)};
-  if (!isDecimal(code)) return withPlaces(type, digits.scale);
+  if (!isDecimal(code)) return ofDecimals(type, digits.scale);
   type.keepsPlaces = (left.keepsPlaces || right.keepsPlaces) && exp.type != SqlExpType::kDiv;
   return withDigits(type, digits);
 }
@@ -260,7 +260,7 @@ SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlType
       type.keepsPlaces &= !isAverage;
       return type;
     }
-    if (operand.exactPlaces != kNotSet) return nullable(withPlaces(operand, places));
+    if (operand.exactPlaces != kNotSet) return nullable(ofDecimals(operand, places));
     if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
       return defaultType(tree, SQL_INTEGER, true);
     if (operand.code == SQL_REAL) return defaultType(tree, SQL_DOUBLE, true);
@@ -366,7 +366,7 @@ SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTy
   if (isText(code) || isBinary(code)) return withCount(type, std::max(countOf(a), countOf(b)));
   if (isDecimal(code)) return withDigits(type, mostOf(digitsOf(a), digitsOf(b)));
   if (code == SQL_DOUBLE && isExact(a) && isExact(b))
-    return withPlaces(type, mostOf(digitsOf(a), digitsOf(b)).scale);
+    return ofDecimals(type, mostOf(digitsOf(a), digitsOf(b)).scale);
   if (a.code == b.code) {
     type.length = std::max(a.length, b.length);
     type.precision = std::max(a.precision, b.precision);
@@ -412,7 +412,7 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {
     const bool followsExact =
         call.function->typingArgument() > 0 &&
         std::ranges::all_of(sources, [](auto* source) { return isExact(source->resultType); });
-    return followsExact ? withPlaces(type, places) : type;
+    return followsExact ? ofDecimals(type, places) : type;
   }
   if (call.scale != kNotSet) return type;
   // Digits enough for a product, and one more for 99.9, which may be rounded.
