@@ -99,11 +99,16 @@ class Check {
   }
 
   Answer answerTo(const Phrase& phrase, bool asTwin) {
-    const std::string sql = phrase.write(asTwin);
+    std::string sql = phrase.write(asTwin);
     Answer answer;
     Source& source = asTwin ? *sources_.back() : *sources_.front();
     support::Connection& connection = source.connection();
     try {
+      if (const size_t end = sql.find("; "); end != sql.npos) {
+        connection.errorOf("DROP VIEW v");
+        connection.execute(sql.substr(0, end));
+        sql.erase(0, end + 2);
+      }
       support::Statement statement(connection, std::regex_replace(sql, kParameter, "?"));
       statement.check(connection.engine().api().LFDS_set_stmt_info(
           statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, kSecondsPerStatement));

@@ -123,8 +123,9 @@ class DataFiles final : public Source {
   const samples::InEncoding utf8_{"UTF-8"};
   const platform::TemporaryFolder folder_;
   const support::Engine engine_{{.providerModule = LIBRARY_FOLDER "/libdatafiles.so"}};
-  std::optional<support::Connection> connection_{std::in_place, engine_,
-                                                 support::ConnectOptions{.folder = folder_.path()}};
+  std::optional<support::Connection> connection_{
+      std::in_place, engine_,
+      support::ConnectOptions{.folder = folder_.path(), .withSchemaFiles = true}};
 };
 
 support::DatabaseServers& servers() {
@@ -142,8 +143,9 @@ class Databases final : public Source {
       servers().execute(name, {definitionOf(table, name)});
     }
     folder_.write("databases.ini", servers().sections());
-    connection_.emplace(engine_,
-                        support::ConnectOptions{.folder = folder_.path(), .provider = "LFDQP"});
+    connection_.emplace(
+        engine_, support::ConnectOptions{
+                     .folder = folder_.path(), .provider = "LFDQP", .withSchemaFiles = true});
   }
 
   ~Databases() override {

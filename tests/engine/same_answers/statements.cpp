@@ -16,6 +16,7 @@ const std::vector<Column> kColumns = {
     {"rate", "DECIMAL(6, 3)", {"0.1", "1.005", "2.5", "3", "12.3", "-0.001"}},
     {"paid", "BIT", {"0", "1"}},
     {"w", "DOUBLE", {"0.5", "1", "2", "2.5", "1000000", "-3"}},
+    {"len", "DOUBLE", {"0.1", "21.989", "58.07", "0.30000000000000004"}},
     {"s", "VARCHAR(9)", {"'ab'", "'AB'", "'b'", "'abc'", "'a b'", "''", "'2'"}},
     {"mail", "VARCHAR(20)", {"'Anna@x.org'", "'anna@x.org'", "'bo@x.org'", "'Bo@X.org'"}},
     {"code", "VARCHAR(10)", {"'1'", "'2'", "'3'", "'01'", "'10'", "'2.5'", "'2024-02-29'"}},
@@ -36,7 +37,8 @@ namespace {
 //   $a       any table, also of an enclosing query
 //   $i, $o   a table of this FROM, and another table
 //
-// Of [a|b] the twin has b, and ?3? is a parameter with that value.
+// Of [a|b] the twin has b, and ?3? is a parameter with that value. What stands before a semicolon
+// makes the view v for the rest. The tables of $1 and its like follow FROM and a blank, not FROM(.
 const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
     {"query",
      {"SELECT $ids FROM $table WHERE $where",
@@ -54,6 +56,16 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT [SUM|MIN]($1.qty) FROM $table WHERE $1.id = 3 AND $where",
       "SELECT $1.k, $1.id, $2.id FROM $pair WHERE $1.k = $2.k AND $alone "
       "ORDER BY [$1.k, $1.id DESC, $2.id|$1.k * 10000 - $1.id * 100 + $2.id]",
+      "SELECT $1.id, $amount[| + 0] FROM $table WHERE $where",
+      "SELECT $1.id, [|SUM(]$amount[|)] FROM $table WHERE $where[| GROUP BY $1.id]",
+      "SELECT [|* FROM(SELECT ]$1.id, $amount[| n] FROM $table WHERE $where[|) x1]",
+      "SELECT n * 3.0 FROM(SELECT [|DISTINCT ]$1.id, $amount n FROM $table WHERE $where) x1",
+      "SELECT [DISTINCT |]n FROM(SELECT $amount n FROM $table WHERE $where) x1[| GROUP BY n]",
+      "SELECT $ids FROM $pair WHERE $amount $sign $num[| + 0]",
+      "[|CREATE VIEW v AS SELECT * FROM(]SELECT $1.id, $amount[| n] FROM $changed[|) x1; SELECT * "
+      "FROM v]",
+      "CREATE VIEW v AS SELECT * FROM(SELECT $1.id, $amount n FROM $changed) x1; "
+      "SELECT x1.id FROM v x1, v x2 WHERE x1.id = x2.id AND [x1.n = x2.n + 0|x1.n IS NOT NULL]",
       "SELECT DISTINCT $num, $text FROM $list WHERE $where",
       "SELECT COUNT(*) FROM $list WHERE $where",
       "SELECT $ids FROM $list WHERE $where[| HINT JOIN QUERY ORDER]",
@@ -149,14 +161,18 @@ const std::map<std::string_view, std::vector<std::string_view>> kGrammar = {
       "SELECT SUM($1.qty) FROM $table WHERE $where"}},
 
     {"num",
-     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.rate", "$a.w", "$number", "$number",
-      "$sum"}},
+     {"$a.k", "$a.k", "$a.qty", "$a.qty", "$a.price", "$a.rate", "$a.w", "$a.len", "$number",
+      "$number", "$sum"}},
     {"number", {"1", "2", "3", "0", "2.5", "-1", "10", "100", "0.1", "1.1"}},
     {"sum",
      {"$num + $num", "$num - $num", "$num * $num", "$num / 2", "ABS($num)", "ROUND($num, 1)",
       "FLOOR($num)", "IFNULL($num, 0)", "CAST($num AS INTEGER)", "CAST($num AS NUMERIC(9, 1))",
       "MOD($a.k, 3)", "YEAR($time)", "MONTH($time)", "DAYOFMONTH($time)", "LENGTH($text)",
       "CASE WHEN $test THEN $num ELSE $num END"}},
+    {"amount",
+     {"$num / 7.0", "$num * 1.19", "$amount * $num", "$amount / 60.0", "$amount + $num",
+      "ROUND($amount, 2)", "IFNULL($amount, 0)", "CASE WHEN $test THEN $amount ELSE $num END",
+      "$sum"}},
     {"text",
      {"$a.s", "$a.s", "$a.s", "$a.code", "'ab'", "'b'", "''", "LEFT($text, 1)", "UPPER($text)",
       "LTRIM($text)", "SUBSTRING($text, 2, 1)", "IFNULL($text, 'ab')", "$text || 'b'",
