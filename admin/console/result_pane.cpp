@@ -15,6 +15,7 @@
 #include <QTableView>
 #include <QTextBrowser>
 #include <QTimer>
+#include <algorithm>
 
 #include "admin/console/scope_tree.h"
 #include "admin/console/snap_in.h"
@@ -246,12 +247,13 @@ void ResultPane::showTaskpad(const Taskpad& taskpad) {
     layout->addWidget(button);
   }
   layout->addStretch();
-  // After a task the keyboard goes on at the one that has taken its place.
-  const bool hadFocus = taskpad_->isAncestorOf(window()->focusWidget());
+  // The keyboard goes on at the task that has taken the place of the one that had it.
+  const auto place = taskpad_->findChildren<QCommandLinkButton*>().indexOf(
+      qobject_cast<QCommandLinkButton*>(window()->focusWidget()));
   taskpad_->setWidget(pad);
   stack_->setCurrentWidget(taskpad_);
-  auto* first = pad->findChild<QCommandLinkButton*>();
-  if (hadFocus && first) first->setFocus();
+  const auto tasks = pad->findChildren<QCommandLinkButton*>();
+  if (place >= 0 && !tasks.isEmpty()) tasks[std::min(place, tasks.size() - 1)]->setFocus();
 }
 
 void ResultPane::showPage(const QString& address) {

@@ -269,6 +269,10 @@ TEST_F(Pictures, ALocalAgentIsStartedAndStoppedFromItsTaskpad) {
   EXPECT_THAT(user.shownPath(), ElementsAre("Not connected to Agent"));
   EXPECT_THAT(user.rows(), IsEmpty());
   act({"Connect"});
+  // The page is made anew, and with it the button that has the keyboard.
+  find(user.window(), "Start/Stop a Service").setFocus();
+  act({"Refresh"});
+  EXPECT_EQ(user.window().focusWidget(), &find(user.window(), "Start/Stop a Service"));
   go({});
   EXPECT_THAT(user.rows(),
               ElementsAre("Agent [active]|Active Service", "Local [inactive]|Inactive Service"));
