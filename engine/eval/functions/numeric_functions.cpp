@@ -56,7 +56,9 @@ Value random(Call& call) {
 // Cut to 19, 19.99 would have no cents.
 Value wholeArgument(Call& call, int i) {
   const Value& x = call.raw(i);
-  if ((isDecimal(x.type) || isFloating(x.type)) && DecimalDigits(displayText(x)).places() > 0) {
+  const bool mayBeCut =
+      isDecimal(x.type) || (isFloating(x.type) && x.floating() != std::trunc(x.floating()));
+  if (mayBeCut && DecimalDigits(displayText(x)).places() > 0) {
     failWithState("HY000", formatted("%s takes whole numbers. For others write a - b * "
                                      "TRUNCATE(a / b, 0).",
                                      call.node().name));
