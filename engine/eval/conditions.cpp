@@ -59,6 +59,13 @@ class BoundCondition {
     return testInFull(row);
   }
 
+  // For a left side that the caller has computed.
+  bool equals(const Value& left, const SqlRow* row) {
+    if (left.isNull()) return false;
+    const Arena::Scope scope(evaluator_.scratch());
+    return compare(op_, prepared(left_, left), right_, row) == Truth::True;
+  }
+
   // A value that has yet to be computed may fail, and so is left to the first row that needs it.
   std::optional<WantedNumber> wantedNumber(const SqlRow& row) {
     const SqlValNode* const given = right_.expression ? right_.expression->value : nullptr;
@@ -156,12 +163,15 @@ class BoundCondition {
           return operand.dropsBlanks ? withoutBlanks(value) : value;
       }
     }
-    Arena& scratch = evaluator_.scratch();
-    Value value = comparedValue(*operand.expression, evaluator_.evaluate(*operand.expression, row),
-                                type_, op_, scratch);
-    if (operand.dropsBlanks) value = withoutBlanks(value);
+    const Value value = prepared(operand, evaluator_.evaluate(*operand.expression, row));
     if (operand.constant) operand.known = copyValue(value, evaluator_.notes_);
     return value;
+  }
+
+  Value prepared(const Operand& operand, const Value& value) {
+    const Value compared =
+        comparedValue(*operand.expression, value, type_, op_, evaluator_.scratch());
+    return operand.dropsBlanks ? withoutBlanks(compared) : compared;
   }
 
   Value fetchLeft(const SqlRow* row) {
@@ -386,6 +396,19 @@ BoundCondition& Evaluator::bound(const SqlCond& condition) {
   if (!bound) [[unlikely]]
     bound = note(condition.note, notes_.make<BoundCondition>(*this, condition, true));
   return *bound;
+}
+
+bool Evaluator::matches(const SqlValExp& operand, const Value& value, const SqlCaseWhen& when,
+                        const SqlRow* row) {
+  auto* bound = noted<BoundCondition>(when.note);
+  if (!bound) [[unlikely]] {
+    SqlCond condition;
+    condition.op = kOpEqual;
+    condition.left = const_cast<SqlValExp*>(&operand);
+    condition.right = when.match;
+    bound = note(when.note, notes_.make<BoundCondition>(*this, condition, true));
+  }
+  return bound->equals(value, row);
 }
 
 Evaluator::Truth Evaluator::test(const SqlCond& condition, const SqlRow* row) {

@@ -351,17 +351,8 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
   const SqlCase& choice = *expression.caseExp;
   const Value operand = choice.operand ? evaluate(*choice.operand, row) : Value{};
   const SqlCaseWhen* chosen = choice.whens.find([&](const SqlCaseWhen* when) {
-    if (!choice.operand) return holds(when->condition, row);
-    const Arena::Scope scope(scratch_);
-    Value a = operand, b = evaluate(*when->match, row);
-    if (a.isNull() || b.isNull()) return false;
-    XoType type = comparisonType(*choice.operand, when->match, nullptr);
-    if (type == XO_TYPE_ANY) type = a.type;
-    a = comparedValue(*choice.operand, a, type, kOpEqual, scratch_);
-    b = comparedValue(*when->match, b, type, kOpEqual, scratch_);
-    return !a.isNull() && !b.isNull() &&
-           compareValues(
-               a, b, comparisonFlags(statement_.connection, {choice.operand, when->match})) == 0;
+    return choice.operand ? matches(*choice.operand, operand, *when, row)
+                          : holds(when->condition, row);
   });
 
   const XoType type = choice.isStored ? XO_TYPE_ANY : ownType(expression);

@@ -197,6 +197,9 @@ class Evaluator {
   std::span<SqlLogicExp* const> operandsOf(const SqlLogicExp& chain);
   std::vector<SqlLogicExp*> gather(const std::vector<SqlLogicExp*>& operands, SqlLogicType type);
   BoundCondition& bound(const SqlCond& condition);
+  // Whether `value`, which is that of `operand`, equals what the WHEN names.
+  bool matches(const SqlValExp& operand, const Value& value, const SqlCaseWhen& when,
+               const SqlRow* row);
   Truth test(const SqlCond& condition, const SqlRow* row);
 
   template <class T>

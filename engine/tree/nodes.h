@@ -262,6 +262,7 @@ struct SqlCaseWhen : NodeOfKind<SqlNodeKind::kCaseWhen> {
   SqlValExp* match = nullptr;        // CASE x WHEN match
   SqlLogicExp* condition = nullptr;  // CASE WHEN condition
   SqlValExp* result = nullptr;
+  mutable ExecutionNote note;  // on x = match
 };
 struct SqlCaseWhenList : NodeList<SqlCaseWhen, SqlNodeKind::kCaseWhenList> {};
 
