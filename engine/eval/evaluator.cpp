@@ -363,7 +363,7 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
 }
 
 Value Evaluator::convertChosen(const SqlValExp& chosen, const Value& value, XoType type) {
-  if (value.type == kUnrounded) return value;
+  if (value.type == kUnrounded || (value.type == type && value.isLiteral())) return value;
   if (value.isNull() || !isText(value.type) || !isNumber(type)) {
     const bool mayBeCut = isText(value.type) && isDateTime(type);
     const Value* known = mayBeCut ? nullptr : constantAs(chosen, type);
