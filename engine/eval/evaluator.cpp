@@ -290,12 +290,13 @@ Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
 
 Value Evaluator::combineExactly(const SqlValExp& operation, Value left, Value right) {
   const XoType type = ownType(operation);
+  if (left.isNull() || right.isNull()) return Value::null(type);
   for (Value* const value : {&left, &right}) {
-    if (!value->isNull() && (!value->isLiteral() || isText(value->type)))
+    if (!value->isLiteral() || isText(value->type))
       *value = operandAs(*value, type, scratch_,
                          operation.type == SqlExpType::kAdd ? kAdviceToJoin : "");
   }
-  if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text, too
+  if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
   const std::optional<Decimal> a = exactValue(left), b = exactValue(right);
   Value result;
   const auto combineDecimals = [&] {

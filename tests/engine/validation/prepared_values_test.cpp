@@ -309,6 +309,12 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       EXPECT_EQ(query.rows().size(), 1) << condition << ", execution " << run;
     }
   }
+  support::Statement joined(db, "SELECT i FROM t WHERE 'a' + ? IS NULL");
+  joined.bind(0, "2.5", LFDS_TYPE_DOUBLE);
+  EXPECT_THROW(joined.execute(), support::EngineError);
+  joined.bind(0, std::nullopt, LFDS_TYPE_DOUBLE);
+  joined.execute();
+  EXPECT_EQ(joined.rows().size(), 1);
 }
 
 // The comparisons that spell out an IN list or a NOT BETWEEN have one type.
