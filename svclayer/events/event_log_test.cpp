@@ -247,6 +247,14 @@ TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
   EXPECT_EQ(platform::FileStatus::of(path).st_mode & ACCESSPERMS, 0640u);
 }
 
+// The log tells a failure once a day, so its text must be the same in each process.
+TEST_F(EventLog, FailsInAMissingFolderByItsOwnName) {
+  Trace trace("/missing/Local.trc", 1 << 16);
+  const auto error = takeFirstError(trace.errors.get());
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->Params, "/missing/Local.trc: No such file or directory");
+}
+
 TEST_F(EventLog, OneThatIsMovedAwayStaysAsItIs) {
   Trace writer(path, 1024);
   writer.append(1, 2);

@@ -50,7 +50,8 @@ void makeFile(const std::string& path, std::string_view head, size_t size,
                                                  O_WRONLY | O_TMPFILE, kServiceFileMode);
   const std::string nameless = draft ? platform::pathOfDescriptor(draft.descriptor()) : "";
   if (!platform::pathExists(nameless))
-    draft = platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
+    draft = platform::File::tryOpen(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
+  if (!draft) fail(errno, path);  // by the draft's name it would be another failure in each process
   int error = posix_fallocate(draft.descriptor(), 0, size);
   if (!error && write(draft.descriptor(), head.data(), head.size()) < 0) error = errno;
   if (!error && like) platform::adoptProperties(draft.descriptor(), like.descriptor());
