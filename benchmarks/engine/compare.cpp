@@ -38,6 +38,11 @@ const Query kQueries[] = {
     {"SELECT COUNT(*) FROM t, d WHERE t.k = d.k", 0.7},
     {"SELECT COUNT(*) FROM d, t WHERE t.k = d.k", 0.2},
     {"SELECT COUNT(*) FROM t a, t b WHERE a.id = b.id", 1},
+    // Ours are exact. The whole part of a sum is the same in both.
+    {"SELECT COUNT(*) FROM sales WHERE price * qty > 1000", 3},
+    {"SELECT CAST(x AS BIGINT) FROM (SELECT SUM(price * qty) x FROM sales) y", 2},
+    {"SELECT CAST(x AS BIGINT) FROM (SELECT SUM(qty / 60.0) x FROM sales) y", 2},
+    {"SELECT CAST(x AS BIGINT) FROM (SELECT AVG(price) x FROM sales) y", 2},
 };
 const Query kExists = {"SELECT COUNT(*) FROM a WHERE EXISTS (SELECT * FROM t WHERE t.id = a.k)", 3,
                        "t (id)"};
@@ -48,7 +53,8 @@ const std::pair<int, Query> kLookups[] = {
     {5'000'000, kExists}};
 const std::string kTables[] = {"CREATE TABLE t (id INTEGER, k INTEGER, v DOUBLE, s VARCHAR(20))",
                                "CREATE TABLE d (k INTEGER, label VARCHAR(20))",
-                               "CREATE TABLE a (k INTEGER)"};
+                               "CREATE TABLE a (k INTEGER)",
+                               "CREATE TABLE sales (qty INTEGER, price NUMERIC(10, 2))"};
 
 class Comparison {
  public:
@@ -60,10 +66,11 @@ class Comparison {
       writeRows(rows);
     });
     inChildProcess([&] {
-      becomeSqlite({kTables[0], kTables[1], kTables[2],
+      becomeSqlite({kTables[0], kTables[1], kTables[2], kTables[3],
                     ".import --csv " + folder_.pathOf("a.import") + " a",
                     ".import --csv " + folder_.pathOf("t.import") + " t",
-                    ".import --csv " + folder_.pathOf("d.import") + " d"});
+                    ".import --csv " + folder_.pathOf("d.import") + " d",
+                    ".import --csv " + folder_.pathOf("sales.import") + " sales"});
     });
   }
 
@@ -124,6 +131,10 @@ class Comparison {
     write("d", kKeys, [](char* record, int i) { std::sprintf(record, R"("%d","label%d")", i, i); });
     write("a", kNames,
           [&](char* record, int) { std::sprintf(record, R"("%d")", below(2 * rows)); });
+    write("sales", rows, [&](char* record, int) {
+      const int qty = below(60), cents = below(kQuarters);
+      std::sprintf(record, R"("%d","%d.%02d")", qty, cents / 100, cents % 100);
+    });
   }
 
   void answer(const std::string& sql, const std::string& path) const {

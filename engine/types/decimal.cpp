@@ -434,20 +434,20 @@ Value Decimal::toValue(XoType type, Arena& arena, int places) const {
   const bool isPlain = exponent_ <= 0 && exponent_ >= -kMaxDigits;
   const Decimal number =
       isPlain ? *this : Wide(magnitudeOf(coefficient_)).result(sign() < 0, exponent_);
+  Unsigned whole = magnitudeOf(number.coefficient_) * kPowers[std::max(number.exponent_, 0)];
+  int behind = whole ? std::max(-number.exponent_, 0) : 0;  // the digits behind the point
+  for (; behind < places && whole < Unsigned{kLimit / 10}; ++behind) whole *= 10;
   ShortText buffer, text;
-  std::string_view digits = digitsOf(magnitudeOf(number.coefficient_), buffer);
-  // The digits before the point.
-  const int whole = digits.empty() ? 1 : static_cast<int>(digits.size()) + number.exponent_;
-  while (digits.ends_with('0')) digits.remove_suffix(1);
+  std::string_view digits = digitsOf(whole, buffer);
+  for (; behind > places && digits.ends_with('0'); --behind) digits.remove_suffix(1);
+
   char* end = text.bytes;
   if (number.sign() < 0) *end++ = '-';
-  const int count = digits.size();
-  const int filled = whole + std::min(places, kMaxDigits - std::max(whole, 0));
-  // `i` counts from the first digit, and every place outside `digits` is a zero: "5" with `whole`
-  // -2 gives 0.005, and "12" with `whole` 4 gives 1200.
-  for (int i = std::min(whole - 1, 0); i < std::max({count, whole, filled}); ++i) {
-    if (i == whole) *end++ = '.';
-    *end++ = i >= 0 && i < count ? digits[i] : '0';
+  const int missing = behind + 1 - static_cast<int>(digits.size());  // zeros in front
+  end = std::ranges::copy(digits, std::fill_n(end, std::max(missing, 0), '0')).out;
+  if (behind > 0) {
+    std::copy_backward(end - behind, end, end + 1);
+    *(end++ - behind) = '.';
   }
   return copyText(std::string_view(text.bytes, end), type, arena);
 }

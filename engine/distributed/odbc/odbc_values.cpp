@@ -164,7 +164,7 @@ CatalogColumn engineColumn(const Dialect& dialect, int sqlType, const std::u16st
     column.scale = size == sizeOfTimestamp(scale) ? scale : kMicrosecondDigits;
     column.size = sizeOfTimestamp(column.scale);
   } else if (isDecimal(sqlType)) {
-    // The engine rounds a NUMERIC's results to its scale, but not a DECIMAL's.
+    // To the engine, a DECIMAL of another database is one whose values keep the places they have.
     const bool bare = size == kSizeOfBareNumeric && scale == kScaleOfBareNumeric;
     column.type = bare ? SQL_DECIMAL : SQL_NUMERIC;
     column.size =

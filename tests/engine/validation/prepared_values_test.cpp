@@ -193,6 +193,7 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
     EXPECT_TRUE(isTrue("? IN (?, 7)", type, "4", "4.0")) << type;
     EXPECT_TRUE(isTrue("3.5 = ? + ?", type, "2", "1.5")) << type;
     EXPECT_TRUE(isTrue("3 = ? * ?", type, "2", "1.5")) << type;
+    EXPECT_TRUE(isTrue("3 * ? = ?", type, "0.1", "0.3")) << type;
     EXPECT_TRUE(isTrue("4.5 = ? + ? + 1", type, "2", "1.5")) << type;
     EXPECT_TRUE(isTrue("2 < CASE WHEN 1 = 1 THEN ? ELSE ABS(?) END", type, "2.5", "1")) << type;
   }
