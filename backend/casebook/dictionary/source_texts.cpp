@@ -130,7 +130,7 @@ void forEachText(const DORV_DataSource& source, Visit visit) {
 
 void TextsSeen::add(std::string_view text) {
   const std::string_view whole = text.substr(0, platform::completeLength(text));
-  hasOther |= !mayBeUtf8(text);
+  hasOther |= !platform::isValidUtf8(whole);
   hasUtf8 |= platform::asciiLength(whole) < whole.size();
 }
 

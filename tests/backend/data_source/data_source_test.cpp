@@ -369,6 +369,9 @@ TEST_F(DataSource, AFileIsInOneEncodingForQueriesAndCopies) {
   many.back() = "Köln";
   write("UTF-8", 65001, kNameless, "town", many);
   EXPECT_THAT(answers("windows-1252"), testing::EndsWith(";Ulm;Köln"));
+  // In UTF-8, and the second was cut before it came into this wider field.
+  write("windows-1252", 1252, kNameless, "town", {"KÃ¶ln", "SaarbrÃ"});
+  EXPECT_EQ(answers("windows-1252"), "Köln;Saarbr\uFFFD");
   write("UTF-8", 65001, kNameless, "größe", {"Ulm"});
   Session session(connectString());
   EXPECT_EQ(session.rows("SELECT größe FROM t"), "Ulm");
