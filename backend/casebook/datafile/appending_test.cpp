@@ -588,13 +588,19 @@ TEST_F(Appending, WritingFollowsTheFileWhenItsNameNoLongerDoes) {
 }
 
 TEST_F(Appending, AFileThatHasTakenThePlaceMeanwhileIsSpared) {
-  writeNumbers({2}, {1});
-  const auto file = open();
-  addOne(*file, 2);
-  platform::replaceFile(path, "another file");
-  EXPECT_EQ(ERROR_OF(file->Close()), 1202);
-  EXPECT_EQ(readFile(path), "another file");
-  EXPECT_THAT(listFolder(folder.path()), ElementsAre("survey.sav"));
+  for (const bool isNew : {false, true}) {
+    for (const Form form : {Form{2}, Form{1, "sésame"}}) {
+      fs::remove(path);
+      if (!isNew) writeNumbers(form, {1});
+      const auto file = isNew ? newFile(path, form) : open(form);
+      if (isNew) addVariable(*file, "x");
+      addOne(*file, 2);
+      platform::replaceFile(path, "another file");
+      EXPECT_EQ(ERROR_OF(file->Close()), 1202) << isNew << form;
+      EXPECT_EQ(readFile(path), "another file");
+      EXPECT_THAT(listFolder(folder.path()), ElementsAre("survey.sav"));
+    }
+  }
 }
 
 }  // namespace

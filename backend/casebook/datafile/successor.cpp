@@ -37,8 +37,14 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
 bool makeWritable(DORV_File& file) { return file.IsWritable() || file.Reopen("r+b"); }
 
 bool syncWithName(const DORV_FileStream& written, const std::string& path) {
+  const int file = fileOf(written).Descriptor();
   // A device has no need of it.
-  if (fsync(fileOf(written).Descriptor()) != 0 && errno != EINVAL) return false;
+  if (fsync(file) != 0 && errno != EINVAL) return false;
+  const platform::FileStatus status = platform::FileStatus::of(file);
+  if (status.st_nlink == 0 && !status.isSameFile(platform::FileStatus::of(path))) {
+    errno = ESTALE;  // Somebody has removed it.
+    return false;
+  }
   return succeeds([&] { platform::syncFolder(std::string(platform::folderOf(path))); });
 }
 
