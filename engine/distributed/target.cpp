@@ -6,6 +6,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
 #include "engine/tree/chains.h"
+#include "engine/tree/rebuild.h"
 
 namespace engine {
 namespace {
@@ -212,6 +213,7 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
     const bool fits = isWhole(own) || (isDouble(type) && isDouble(own)) ||
                       (isDecimal(type) && (isDecimal(own) || isFixed(*operand)));
     if (!fits || !isNumber(own) || !canSend(*operand)) return false;
+    if (isDecimal(type) && isFixed(*operand) && losesDigits(*operand)) return false;
     // To most databases 1.5 is a decimal.
     inFloatingPoint |= isDouble(own) && !operand->isExact && !isFixed(*operand);
   }

@@ -298,21 +298,16 @@ Value Evaluator::combineExactly(const SqlValExp& operation, Value left, Value ri
   }
   if (left.isNull() || right.isNull()) return Value::null(type);  // an empty text
   const std::optional<Decimal> a = exactValue(left), b = exactValue(right);
-  Value result;
-  const auto combineDecimals = [&] {
-    const Decimal number = engine::compute(operationOf(operation), *a, *b);
-    if (isDecimal(type) || !number.isCutShort()) result = unrounded(number, scratch_);
-  };
   if (a && b) {
     const size_t known = errors().size();
     try {
-      combineDecimals();
+      const Decimal number = engine::compute(operationOf(operation), *a, *b);
+      if (isDecimal(type) || !number.isCutShort()) return unrounded(number, scratch_);
     } catch (const Failure&) {
       if (isDecimal(type)) throw;
       errors().resize(known);
     }
   }
-  if (!result.isEmpty()) return result;
   // A marker may bring 1E300 or NaN.
   for (auto [value, exact] : {std::pair(&left, a), {&right, b}})
     *value = exact ? Value::ofDouble(exact->toDouble()) : *value;

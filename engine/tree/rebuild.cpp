@@ -491,10 +491,7 @@ class Rebuilder {
     if (viewMode_ && node.table && isMerged(node.table)) {
       // A quotient is rounded where it stands, as the column that it was shows it.
       SqlValExp& item = *node.table->query->selectList[node.columnNumber];
-      const bool isRounded =
-          item.isExact && std::ranges::any_of(nodesOf<SqlValExp>(&item), [](auto* part) {
-            return part->type == SqlExpType::kDiv;
-          });
+      const bool isRounded = item.isExact && !item.value && losesDigits(item);
       put(isRounded ? "\"lf_finished\"(" : "");
       bare(item);
       put(isRounded ? ")" : "");
@@ -544,6 +541,12 @@ std::u16string aliasClause(std::u16string_view name) {
 
 std::u16string positionalName(int position) {
   return platform::toUtf16(formatted("ResCol%d", position + 1));
+}
+
+bool losesDigits(SqlValExp& exp) {
+  return std::ranges::any_of(nodesOf<SqlValExp>(&exp), [](const SqlValExp* part) {
+    return part->type == SqlExpType::kDiv || (isFloating(part->operandType) && !part->isExact);
+  });
 }
 
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {

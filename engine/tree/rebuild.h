@@ -23,6 +23,10 @@ std::u16string rebuildWithPositionalNames(SqlStmtNode& query);
 // "ResCol1" for the position 0.
 std::u16string positionalName(int position);
 
+// Whether the number may have more digits than are left when it is finished, or written as a value:
+// a quotient has, and what is made of a DOUBLE that stands for no decimal.
+bool losesDigits(SqlValExp& exp);
+
 std::u16string rebuildTableList(const SqlTableList& tables);
 std::u16string rebuildLogicExpression(SqlLogicExp* exp);
 std::u16string rebuildValueExpression(SqlValExp& exp);
