@@ -184,23 +184,21 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
     failWithText(Message::General, formatted("DB database:[%ls] not found.", name));
   ErrorList& errors = currentErrors();
   const size_t known = errors.size();
-  if (database->provider) {
-    // Each statement is committed at once, so the next one needs nothing of a lost connection.
-    if (!database->held && database->provider->isLost()) connectDatabase(*database);
-    return *database;
-  }
+  // Each statement is committed at once, so the next one needs nothing of a lost connection.
+  if (database->provider && (database->held || !database->provider->isLost())) return *database;
 
-  if (database->failure.empty()) {
+  std::string failure = database->failure;
+  if (failure.empty()) {
     if (succeeds([&] { connectDatabase(*database); })) return *database;
-    database->failure = formatted("Connection to Db database:[%ls] failed.", name);
-    TRACE(TM_ERROR,
-          "Connection to DQP Database:<%ls> has failed. Queries to this DB will not be supported.",
-          name);
+    failure = formatted("Connection to Db database:[%ls] failed.", name);
+    TRACE(TM_ERROR, "Connection to DQP Database:<%ls> has failed.", name);
     // An ODBC client sees only the first error, so that has to hold the reasons.
-    for (size_t i = known; i < errors.size(); ++i) database->failure += " " + errors[i].text;
+    for (size_t i = known; i < errors.size(); ++i) failure += " " + errors[i].text;
     errors.resize(known);
+    // One that has been in reach is tried again.
+    if (!database->provider) database->failure = failure;
   }
-  failWithState("08001", database->failure);
+  failWithState("08001", failure);
 }
 
 Value DistributedConnection::translate(Direction direction, const SqlColNode& column,

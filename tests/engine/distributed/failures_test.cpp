@@ -1280,6 +1280,8 @@ TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   own.kill("maria");
   EXPECT_THAT(errorOf("DELETE FROM maria.t"), testing::StartsWith("08"));
   EXPECT_THAT(caller.errorOf(count).sqlState, testing::StartsWith("08"));
+  // MariaDB's driver itself gives HY000 or 28000 if it can't connect again.
+  EXPECT_THAT(errorOf(count), AllOf(testing::StartsWith("08"), HasSubstr("Database maria:")));
   // What they have listed before is still known when that is asked for anew, as for a name that
   // nobody has, or after five seconds.
   EXPECT_THAT(errorOf("SELECT a FROM missing"), HasSubstr("Database maria:"));
