@@ -163,14 +163,19 @@ class GroupReader final : public RemoteReader, private RowSink {
     });
   }
 
+  // For rows without which a table would be read again and again. They never go to the disk, so a
+  // small memory size is none for them.
+  size_t memory() const {
+    return std::max(statement_.connection.cacheOptions.memoryBytes, DiskCacheOptions().memoryBytes);
+  }
+
   // So such a block has all rows for which there is memory, also for their copies in `block_`.
   bool gatherOuterRows() {
     if (!waiting_.empty()) return true;
     outerMemory_.release();
     const DamConn& connection = statement_.connection;
     const size_t rows = group_.readsOuterRow ? 1 : connection.properties.joinBlockSize;
-    const size_t bytes =
-        group_.readsOuterRow || areSought() ? 0 : connection.cacheOptions.memoryBytes / 2;
+    const size_t bytes = group_.readsOuterRow || areSought() ? 0 : memory() / 2;
     while (waiting_.size() < rows || outerMemory_.reservedBytes() < bytes) {
       const SqlRow* row = outer_->next();
       if (!row) break;
@@ -320,9 +325,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   void keep(const SqlRow& row) {
-    const int64_t memory = statement_.connection.cacheOptions.memoryBytes;
-    if ((!isRead_ && kept_->size() >= rowsGiven_) || static_cast<int64_t>(kept_->bytes()) > memory)
-      throw Failure{};
+    if ((!isRead_ && kept_->size() >= rowsGiven_) || kept_->bytes() > memory()) throw Failure{};
     kept_->add(keptKeys_.innerKey(row), row);
   }
 

@@ -108,6 +108,7 @@ TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
                     {"WITH RECURSIVE s(k) AS (SELECT 3 UNION SELECT k + 1 FROM s WHERE k < 60) "
                      "INSERT INTO o SELECT k, NULL FROM s"});
   options.config.joinBlockSize = 100;
+  options.config.cacheMemoryKilobytes = 1;
   connectWithDumps(servers().sections());
   const std::string join = "SELECT COUNT(a.k) FROM o LEFT JOIN a ON ";
   Texts expected, counted;
