@@ -260,7 +260,7 @@ Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
     if (!fitsInteger(number, type)) failOutOfRange();
     return Value::ofInteger(number, type);
   }
-  if (isFloating(type)) return Value::ofDouble(recordAt<double>(data), type);
+  if (isFloating(type)) return Value::ofDouble(recordAt<double>(data) + 0.0, type);  // no -0
   if (isDateTime(type)) return copyDateTime(fetchedTime(type, data), type, arena);
   if (isBinary(type)) return copyData(type, data, bytes, arena);
   return Value::pointingTo(data, bytes, type);

@@ -26,6 +26,7 @@ const Texts kTables[] = {
 const char* const kQueries[] = {
     "SELECT * FROM a",
     "SELECT (m + id) * 2, m - -1, id - (m - 1), -m, m / 2, x / 2, m * 1.5 FROM a",
+    "SELECT -x * 0 FROM a",
     "SELECT id FROM a WHERE m / 2 = 3 OR m / 2 = -3",
     "SELECT id FROM a WHERE 1 / (m - 2) = 0",
     "SELECT id FROM a WHERE 1 / (m - 2) = 0 AND s LIKE 'ann'",
