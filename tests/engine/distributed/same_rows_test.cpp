@@ -507,6 +507,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   }
   EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast, picture FROM prices"),
               ElementsAre("0.666666666667|1.123456789|1.25|4294967295"));
+  EXPECT_THAT(rows("SELECT 3 / 7.0 * cents * 1000 FROM prices"), ElementsAre("857.14285714285714"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5' ORDER BY 1"),
