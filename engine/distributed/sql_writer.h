@@ -113,7 +113,8 @@ class SqlWriter {
                              LooseText loose = LooseText::kIsNull);
   bool mayBeEmptyText(const SqlColNode& column) const;
   bool mayBeLooseText(const SqlValExp& exp) const;
-  void written(SqlValExp& exp, LooseText loose = LooseText::kIsNull);
+  // An operand of exact arithmetic isn't rounded yet.
+  void written(SqlValExp& exp, LooseText loose = LooseText::kIsNull, bool isOperand = false);
   void call(const SqlScalarCall& call);
   // Its results are left to `write`.
   void formatCase(const SqlCase& node, const std::function<void(SqlValExp&)>& write);
@@ -123,6 +124,7 @@ class SqlWriter {
   void utf8Of(const Value& text);
   void marker(const Value& value);
   Value valueOf(const SqlValExp& exp, XoType context);
+  Value operandValue(const SqlValExp& exp, XoType context);
 
   Target& target_;
   bool isChange_ = false;

@@ -7,6 +7,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/provider/loose_columns.h"
 #include "engine/tree/spelling.h"
+#include "engine/types/arithmetic.h"
 #include "engine/types/date_time.h"
 
 namespace engine {
@@ -56,14 +57,15 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 
 // `context` is the type of the operation that it is an operand of.
 void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context, LooseText loose) {
-  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp, loose);
-  const Value value = valueOf(exp, context);
+  if (!target_.isFixed(exp) || target_.isWritten(exp))
+    return written(exp, loose, /*isOperand=*/isDecimal(context));
+  const Value value = isDecimal(context) ? operandValue(exp, context) : valueOf(exp, context);
   // PostgreSQL finds no operator for two NULLs without a type.
   const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
   isNullNumber ? put("CAST(NULL AS INTEGER)") : formatLiteral(value);
 }
 
-void SqlWriter::written(SqlValExp& exp, LooseText loose) {
+void SqlWriter::written(SqlValExp& exp, LooseText loose, bool isOperand) {
   if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
   // This gives the whole part of an average, unless SQLite's integers have fractions. Then it has
   // one, too, and fails the fetch.
@@ -76,7 +78,7 @@ void SqlWriter::written(SqlValExp& exp, LooseText loose) {
     put("/ ");
     return written(count);
   }
-  const bool isRounded = target_.isAverageToRound(exp);
+  const bool isRounded = target_.isToRound(exp) && !isOperand;
   put(isRounded ? "ROUND(" : "");
   for (const Spelling& function : kSetFunctionWords) {
     if (exp.setFunctions & function.bit)
@@ -230,6 +232,15 @@ void SqlWriter::utf8Of(const Value& text) {
 void SqlWriter::marker(const Value& value) {
   put(" ? ");
   out_.parameters.push_back(copyValue(flatten(value, memory_), memory_));
+}
+
+// Of price * (1 / 3.0) only the product is rounded, so the third has all its digits.
+Value SqlWriter::operandValue(const SqlValExp& exp, XoType context) {
+  Evaluator& evaluator = *target_.statement().evaluator;
+  const Arena::Scope scope(evaluator.scratch());
+  const Value value = evaluator.evaluateUnrounded(exp, outerRow_);
+  const std::optional<Decimal> number = value.isLiteral() ? exactValue(value) : std::nullopt;
+  return number ? number->toValue(context, memory_) : valueOf(exp, context);
 }
 
 Value SqlWriter::valueOf(const SqlValExp& exp, XoType context) {

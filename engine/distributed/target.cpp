@@ -175,6 +175,8 @@ bool Target::canWriteOperand(SqlValExp& exp) {
 bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return true;
   const XoType type = exp.operandType;
+  if (SqlValExp operand = operandOf(exp); exp.setFunctions & kSetDistinct && isToRound(operand))
+    return false;
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
   if (exp.setFunctions == (kSetCount | kSetDistinct)) {
     SqlValExp operand = operandOf(exp);
@@ -196,6 +198,11 @@ bool Target::isAverageToRound(const SqlValExp& exp) const {
          !dialect().averageFactor.empty();
 }
 
+bool Target::isToRound(SqlValExp& exp) const {
+  return isAverageToRound(exp) || (exp.isArithmetic() && isDecimal(exp.resultType.code) &&
+                                   exp.operandPlaces != kNotSet && losesDigits(exp));
+}
+
 bool Target::isAverageToCut(SqlValExp& exp) {
   const XoType type = exp.operandType;
   return exp.setFunctions & kSetAvg && isWhole(type) && type != SQL_BIGINT &&
@@ -213,7 +220,6 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
     const bool fits = isWhole(own) || (isDouble(type) && isDouble(own)) ||
                       (isDecimal(type) && (isDecimal(own) || isFixed(*operand)));
     if (!fits || !isNumber(own) || !canSend(*operand)) return false;
-    if (isDecimal(type) && isFixed(*operand) && losesDigits(*operand)) return false;
     // To most databases 1.5 is a decimal.
     inFloatingPoint |= isDouble(own) && !operand->isExact && !isFixed(*operand);
   }

@@ -92,6 +92,8 @@ class Target {
   bool isLengthy(SqlLogicExp* exp) const;
   // Whether `exp` is an AVG of decimals, which the engine rounds to their places.
   bool isAverageToRound(const SqlValExp& exp) const;
+  // The same for any number that the database would give with more places than the engine.
+  bool isToRound(SqlValExp& exp) const;
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 

@@ -225,12 +225,15 @@ TEST_F(Appending, ProgramsThatWriteOneFileLoseNothingAndItsReaderSeesWholeStates
 
 TEST_F(Appending, AKilledWriterKeepsNobodyOutNorDoesWhatItHadForked) {
   writeNumbers({1}, {1});
+  int running[2];
+  ASSERT_EQ(pipe(running), 0);
   const pid_t killed = fork();
   if (killed == 0) {
     const auto file = open();
     addOne(*file, 2);
-    if (fork() == 0) _exit(sleep(1));
-    raise(SIGKILL);
+    char started = 0;
+    if (fork() == 0) _exit(write(running[1], &started, 1) == 1 ? sleep(1) : 1);
+    if (read(running[0], &started, 1) == 1) raise(SIGKILL);
   }
   waitpid(killed, nullptr, 0);
   EXPECT_EQ(ERROR_OF(addNumbers(*open(), {3})), 0);
