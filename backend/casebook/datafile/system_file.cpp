@@ -383,7 +383,7 @@ bool SystemFileDataSource::isInOldEncoding() {
     const QuietErrors quiet;
     const std::unique_ptr<DORV_InputCaseIterator> cases(MakeIterator(nullptr));
     const std::size_t width = GetObsAreaSize();
-    for (std::size_t end = width; end <= kMostCells && cases->NextCase(); end += width)
+    for (std::size_t read = 0; read < kMostCells && cases->NextCase(); read += width)
       texts.add(*this, cases->GetObsPointer(0));
   } catch (const ErrorText&) {
     // Whoever reads the cases will hear of it.

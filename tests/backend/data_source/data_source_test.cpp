@@ -310,11 +310,13 @@ TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
 TEST_F(DataSource, AFileIsInOneEncodingForQueriesAndCopies) {
   enum Naming { kNamed, kNumbered, kNameless };
   const auto write = [&](const std::string& encoding, int codePage, Naming naming,
-                         const std::string& name, const std::vector<std::string>& towns) {
+                         const std::string& name, const std::vector<std::string>& towns,
+                         int others = 0) {
     const InEncoding ofFile(encoding);
     {
       const auto file = newFile(pathOf("t.sav"), {});
       addVariable(*file, active(name), 12).SetLabel(active(name + " of birth").c_str());
+      for (int i = 0; i < others; ++i) addVariable(*file, "other" + std::to_string(i), 32'000);
       DORV_Case row(*file);
       for (const std::string& town : towns) {
         row.SetColumnValue(0, active(town).c_str());
@@ -375,6 +377,8 @@ TEST_F(DataSource, AFileIsInOneEncodingForQueriesAndCopies) {
   write("UTF-8", 65001, kNameless, "größe", {"Ulm"});
   Session session(connectString());
   EXPECT_EQ(session.rows("SELECT größe FROM t"), "Ulm");
+  write("UTF-8", 65001, kNameless, "town", {"Köln"}, 33);  // in one case of more than a megabyte
+  EXPECT_EQ(session.rows("SELECT town FROM t"), "Köln");
   write("windows-1252", 1252, kNameless, "GRÖßE", {"Ulm", "KÃ¶ln"});
   EXPECT_EQ(session.rows("SELECT größe FROM t"), "Ulm;KÃ¶ln");
   // The variables are also listed if only half of the file has been copied.

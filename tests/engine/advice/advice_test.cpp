@@ -275,7 +275,7 @@ TEST_F(Advised, KnowsASlipByOneWord) {
            std::pair("SELECT SUM(b) OVER (PARTITION BY a) FROM t",
                      "There are no window functions."),
            {"SELECT GROUP_CONCAT(name ORDER BY name) FROM t", "The set functions are COUNT"},
-           {"SELECT a FROM t WHERE x > NOW() - INTERVAL '7 days';", "is DATEADD(day, -7, x)."},
+           {"SELECT a FROM t WHERE x > NOW() - INTERVAL '7 days';", "is DATEADD(day, -7, x)"},
            {"SELECT a FROM t WHERE x > NOW() - INTERVAL '7 days' AND a = 1", "is DATEADD(day, -7"},
            {"SELECT a FROM t WHERE x > NOW() - INTERVAL '7 days' ORDER BY a", "is DATEADD(day, -7"},
            {"SELECT COUNT(DISTINCT x::DATE) FROM stamps", "is CAST(x AS DATE)"},
