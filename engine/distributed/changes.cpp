@@ -4,6 +4,7 @@
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
+#include "engine/eval/functions/function_table.h"
 #include "engine/provider/loose_columns.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
@@ -11,15 +12,24 @@
 namespace engine {
 namespace {
 
-// Whether the database stores the value as the engine would convert it.
+// Whether the database converts the value as the engine would. What CASE chooses is stored as it
+// is.
+bool isStoredAlike(const SqlColNode& column, const SqlValExp& value) {
+  const std::vector<SqlValExp*> results = resultsOfChoice(value);
+  if (!results.empty())
+    return std::ranges::all_of(results, [&](auto* each) { return isStoredAlike(column, *each); });
+  const XoType from = value.isLiteral() ? value.value->value.type : value.resultType.code;
+  const XoType to = column.type.code;
+  return value.holds(SqlValType::kNull) || isLoose(column) || from == to ||
+         (isText(from) && isText(to)) || (isInteger(from) && isNumber(to)) ||
+         (isNumber(from) && isFloating(to)) || (isDecimal(from) && isDecimal(to));
+}
+
 bool canAssign(Target& target, const SqlUpdateSet& assignment) {
   SqlValExp& value = *assignment.value;
-  if (target.isFixed(value) || keepsColumn(assignment)) return true;
-  const XoType from = value.resultType.code, to = assignment.column->type.code;
-  const bool keepsValue = isLoose(*assignment.column) || from == to ||
-                          (isText(from) && isText(to)) || (isInteger(from) && isNumber(to)) ||
-                          (isNumber(from) && isFloating(to)) || (isDecimal(from) && isDecimal(to));
-  return keepsValue && !isTranslated(assignment.column) && target.isWritten(value);
+  return target.isFixed(value) || keepsColumn(assignment) ||
+         (isStoredAlike(*assignment.column, value) && !isTranslated(assignment.column) &&
+          target.isWritten(value));
 }
 
 const SqlUpdateSet* findRefused(Target& target, const SqlStmtNode& node) {

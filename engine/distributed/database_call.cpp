@@ -41,9 +41,9 @@ void DatabaseCall::setValue(int number, Value value) {
   // An average is cut, however near to a whole number it is.
   if (isInteger(column.type) && isFloating(value.type) && !value.isNull())
     value = Value::ofDouble(std::trunc(value.floating()));
-  row().cells()[column.slot] = value.type == column.type || column.isAsStored
-                                   ? value
-                                   : convert(value, column.type, rowMemory);
+  if (value.type != column.type && !column.isAsStored)
+    value = convert(value, column.type, rowMemory);
+  row().cells()[column.slot] = withZeros(value, column.places, rowMemory);
 }
 
 void DatabaseCall::requireSameDefinitions() {

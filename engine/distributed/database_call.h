@@ -17,6 +17,7 @@ class DatabaseCall final : public DatabaseExchange {
     const SqlColNode* translated;  // null for most
     bool isAsStored = false;       // comes as SQLite's literals, so that each value keeps its type
     bool isStored = false;         // and not computed
+    int places = kNotSet;          // of a computed decimal, which comes with other zeros
   };
 
   // The rows have the layout of `node` as it is now, and go to `sink`.

@@ -68,10 +68,11 @@ class GroupReader final : public RemoteReader, private RowSink {
                                : mayOutgrow                           ? SQL_NUMERIC
                                                                       : type.code;
       const bool isAsStored = output.isAsStored();
-      call_.columns.push_back(
-          {slot, type.code, isAsStored ? XoType{SQL_VARCHAR} : fetchedAs, type.precision,
-           isTranslated(source) ? source : nullptr, isAsStored,
-           source || (exp && exp->column() && exp->setFunctions & (kSetMin | kSetMax))});
+      const bool isStored =
+          source || (exp && exp->column() && exp->setFunctions & (kSetMin | kSetMax));
+      call_.columns.push_back({slot, type.code, isAsStored ? XoType{SQL_VARCHAR} : fetchedAs,
+                               type.precision, isTranslated(source) ? source : nullptr, isAsStored,
+                               isStored, isStored ? kNotSet : type.shownPlaces()});
     }
   }
 

@@ -180,11 +180,11 @@ SetFunctions::SetFunctions(DamStmt& statement, const SqlResultTable& table, Memo
     const SqlTypeInfo& type = exp->resultType;
     const bool isDirect = type.code != XO_TYPE_ANY && encodeAlike(exp->operandType, type.code);
     const bool isExactSum = exp->isExact && exp->setFunctions & (kSetSum | kSetAvg);
-    Function& function = functions_.emplace_back(Function{
-        exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
-        isDirect ? exp->operandType : XO_TYPE_NONE, isExactSum,
-        DecimalForm{type.keepsPlaces ? kNotSet : type.scale, roundingOfResults(connection)},
-        compareByType(type.code), nullptr});
+    Function& function = functions_.emplace_back(
+        Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
+                 isDirect ? exp->operandType : XO_TYPE_NONE, isExactSum,
+                 DecimalForm{type.shownPlaces(), roundingOfResults(connection)},
+                 compareByType(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
       const KeyPart operand{SeenValues::kValue, exp->operandType,
                             comparisonFlags(connection, exp->column())};

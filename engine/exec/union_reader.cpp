@@ -1,6 +1,7 @@
 #include "engine/exec/union_reader.h"
 
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 
 namespace engine {
 
@@ -13,7 +14,8 @@ void UnionSink::add(const SqlRow& row) {
     const SqlColNode& column = *result_.outputColumns[i];
     const bool fits = value.type == column.type.code || column.arrayIndex != kNotSet;
     row_->cells()[result_.outputSlots[i]] =
-        fits ? value : convertUncut(value, column.type.code, memory_);
+        withZeros(fits ? value : convertUncut(value, column.type.code, memory_),
+                  column.type.shownPlaces(), memory_);
   }
   next_.add(*row_);
 }

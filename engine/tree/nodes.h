@@ -60,6 +60,9 @@ struct SqlTypeInfo {
   int32_t exactPlaces = kNotSet;
   // Of a decimal: each value keeps the places that it has.
   bool keepsPlaces = false;
+
+  // Those that all its values have, if it is a decimal.
+  int32_t shownPlaces() const { return keepsPlaces ? kNotSet : scale; }
 };
 
 // ---- Columns and values

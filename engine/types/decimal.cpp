@@ -234,6 +234,14 @@ Value withPlaces(const Value& number, int scale, Arena& arena, Rounding rounding
   return Decimal::parse(number.text()).fitted(scale, rounding).toValue(number.type, arena);
 }
 
+Value withZeros(const Value& number, int places, Arena& arena) {
+  if (!isDecimal(number.type) || !number.isLiteral() || number.isNull() || places < 0)
+    return number;
+  const bool isShown = places < kPlacesOfQuotient;
+  if (isShown && DecimalDigits(number.text()).places() == places) return number;
+  return Decimal::parse(number.text()).toValue(number.type, arena, isShown ? places : 0);
+}
+
 Value convertNumericText(const Value& value, int scale, Arena& arena, Rounding rounding) {
   if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
   const bool hasExponent = value.text().find_first_of("eE") != std::string_view::npos;

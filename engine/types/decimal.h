@@ -92,7 +92,11 @@ int deccmp(std::string_view a, std::string_view b);
 Value withPlaces(const Value& number, int scale, Arena& arena,
                  Rounding rounding = Rounding::HalfAwayFromZero);
 
-// The same, but one that has fewer places is padded with zeros, up to 38 digits.
+// A decimal with the zeros at its end that a type of so many places shows; any other value, or
+// below 0 places, as it is. Nothing is rounded.
+Value withZeros(const Value& number, int places, Arena& arena);
+
+// As withPlaces, but one that has fewer places is padded with zeros, up to 38 digits.
 Value convertNumericText(const Value& value, int scale, Arena& arena,
                          Rounding rounding = Rounding::HalfAwayFromZero);
 

@@ -432,7 +432,7 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                                          : typeOfArithmetic(tree, exp);
   exp.operandType = type.code;
   exp.isExact = isDecimal(type.code) || type.exactPlaces != kNotSet;
-  exp.operandPlaces = isDecimal(type.code) && !type.keepsPlaces ? type.scale : kNotSet;
+  exp.operandPlaces = isDecimal(type.code) ? type.shownPlaces() : kNotSet;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
 }
 

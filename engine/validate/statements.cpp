@@ -44,12 +44,12 @@ void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   }
   const std::vector<SqlValExp*> results = resultsOfChoice(exp);
   if (results.empty()) return;
-  // What isn't written so has the places of the choice, as it is shown.
-  const auto hasItsPlaces = [](const SqlValExp* result) {
-    return (isInteger(result->resultType.code) || result->isExact) && !result->isLiteral() &&
+  // Decimals have the places of the choice, as they are shown.
+  const auto isExact = [](const SqlValExp* result) {
+    return (isInteger(result->resultType.code) || result->isExact) &&
            !result->holds(SqlValType::kParam);
   };
-  if (isDecimal(exp.resultType.code) && std::ranges::all_of(results, hasItsPlaces)) return;
+  if (isDecimal(exp.resultType.code) && std::ranges::all_of(results, isExact)) return;
   bool differ = false;
   for (SqlValExp* result : results) {
     storeAsGiven(tree, column, *result);

@@ -647,13 +647,29 @@ TEST_F(Distributed, AnUpdateCountsTheRowsThatItLeavesAsTheyAre) {
     EXPECT_EQ(connection->execute("UPDATE " + name + ".t SET k = 1"), 1) << name;
 }
 
+// To a database, 1.10 is 1.1, and 2.90 makes an INTEGER 3.
+TEST_F(Distributed, ADecimalHasTheZerosOfItsTypeAndIsCutInAnInteger) {
+  for (const std::string name : {"pg", "maria"})
+    servers().execute(
+        name, {"CREATE TABLE t (k INTEGER, p DECIMAL(8, 2))", "INSERT INTO t VALUES (1, 2.90)"});
+  connect(servers().sections());
+  for (const std::string table : {"pg.t", "maria.t"}) {
+    EXPECT_THAT(rows("SELECT x || '' FROM (SELECT SUM(p * 1.10) x FROM " + table + ") y"),
+                ElementsAre("3.1900"));
+    EXPECT_THAT(errorOf("UPDATE " + table + " SET k = CASE WHEN k = 1 THEN p ELSE 0 END"),
+                testing::HasSubstr("new values"));
+    connection->execute("UPDATE " + table + " SET p = CASE WHEN k = 1 THEN 5 ELSE p END");
+    EXPECT_THAT(rows("SELECT * FROM " + table), ElementsAre("1|5.00"));
+  }
+}
+
 // Four places more than the column's, as MariaDB usually gives, would make 0 and 1 of these.
 TEST_F(Distributed, MariaDbsAveragesHaveAllPlaces) {
   servers().execute("maria", {"CREATE TABLE t (p DECIMAL(5, 1), k INTEGER)",
                               "INSERT INTO t SELECT (seq = 1) / 10, seq > 1 FROM seq_1_to_20001",
                               "CREATE VIEW thirds AS SELECT p / 3 AS third FROM t WHERE p > 0"});
   connect(servers().sections());
-  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.000004999750|0"));
+  EXPECT_THAT(rows("SELECT AVG(p), AVG(k) FROM t"), testing::ElementsAre("0.00000499975|0"));
   // But its own divisions stay as they are.
   EXPECT_THAT(rows("SELECT DISTINCT third FROM thirds WHERE third = 0.03333"),
               testing::ElementsAre("0.03333"));
