@@ -20,7 +20,7 @@ void checkHole(const RecordFile& file, uint64_t before, uint64_t after) {
   if (after - before == 1 || before / kSmallestBlock != after / kSmallestBlock) return;
   failWithText(Message::General,
                formatted("The last line of the file <%s> has zeros between its characters, as "
-                         "UTF-16 has. Save the file as UTF-8.",
+                         "UTF-16 has. Save the file as UTF-8, without a byte order mark.",
                          file.path));
 }
 

@@ -648,18 +648,18 @@ TEST_F(Distributed, AnUpdateCountsTheRowsThatItLeavesAsTheyAre) {
 }
 
 // To a database, 1.10 is 1.1, and 2.90 makes an INTEGER 3.
-TEST_F(Distributed, ADecimalHasTheZerosOfItsTypeAndIsCutInAnInteger) {
+TEST_F(Distributed, ADecimalHasTheZerosOfItsTypeAndIsntRoundedIntoAnInteger) {
   for (const std::string name : {"pg", "maria"})
     servers().execute(
         name, {"CREATE TABLE t (k INTEGER, p DECIMAL(8, 2))", "INSERT INTO t VALUES (1, 2.90)"});
   connect(servers().sections());
   for (const std::string table : {"pg.t", "maria.t"}) {
     EXPECT_THAT(rows("SELECT x || '' FROM (SELECT SUM(p * 1.10) x FROM " + table + ") y"),
-                ElementsAre("3.1900"));
+                testing::ElementsAre("3.1900"));
     EXPECT_THAT(errorOf("UPDATE " + table + " SET k = CASE WHEN k = 1 THEN p ELSE 0 END"),
                 testing::HasSubstr("new values"));
     connection->execute("UPDATE " + table + " SET p = CASE WHEN k = 1 THEN 5 ELSE p END");
-    EXPECT_THAT(rows("SELECT * FROM " + table), ElementsAre("1|5.00"));
+    EXPECT_THAT(rows("SELECT * FROM " + table), testing::ElementsAre("1|5.00"));
   }
 }
 
