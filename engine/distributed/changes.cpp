@@ -12,17 +12,16 @@
 namespace engine {
 namespace {
 
-// Whether the database converts the value as the engine would. What CASE chooses is stored as it
-// is.
+// Whether the database converts the value as the engine would, and each that CASE may choose.
 bool isStoredAlike(const SqlColNode& column, const SqlValExp& value) {
-  const std::vector<SqlValExp*> results = resultsOfChoice(value);
-  if (!results.empty())
-    return std::ranges::all_of(results, [&](auto* each) { return isStoredAlike(column, *each); });
   const XoType from = value.isLiteral() ? value.value->value.type : value.resultType.code;
   const XoType to = column.type.code;
-  return value.holds(SqlValType::kNull) || isLoose(column) || from == to ||
-         (isText(from) && isText(to)) || (isInteger(from) && isNumber(to)) ||
-         (isNumber(from) && isFloating(to)) || (isDecimal(from) && isDecimal(to));
+  const bool isAlike = isLoose(column) || from == to || (isText(from) && isText(to)) ||
+                       (isInteger(from) && isNumber(to)) || (isNumber(from) && isFloating(to)) ||
+                       (isDecimal(from) && isDecimal(to));
+  return isAlike && std::ranges::all_of(resultsOfChoice(value), [&](const SqlValExp* result) {
+           return result->holds(SqlValType::kNull) || isStoredAlike(column, *result);
+         });
 }
 
 bool canAssign(Target& target, const SqlUpdateSet& assignment) {

@@ -307,11 +307,12 @@ XoType getScalarFunctionResultType(const SqlValExp& exp, int argument) {
   const auto typed = std::ranges::find_if(results, [](auto* result) { return hasType(*result); });
   const SqlValExp& typing = typed == results.end() ? *call.arguments[argument - 1] : **typed;
   XoType type = typing.resultType.code;
-  // IFNULL(dept, 0.5) has room for the fraction, and IFNULL(planned, came) for the time of day.
+  // IFNULL(dept, 0.5) has room for the fraction, DECODE(id, 1, 0.5, total) for all digits of the
+  // total, and IFNULL(planned, came) for the time of day.
+  const bool isWritten = isInteger(type) || typing.resultType.exactPlaces != kNotSet;
   for (const SqlValExp* each : results) {
     const XoType other = each->resultType.code;
-    const bool isWider =
-        isInteger(type) ? isNumber(other) : type == SQL_DATE && other == SQL_TIMESTAMP;
+    const bool isWider = isWritten ? isNumber(other) : type == SQL_DATE && other == SQL_TIMESTAMP;
     if (isWider && hasType(*each)) type = commonType(type, other);
   }
   // Clients fill a CHAR with blanks up to its size.
