@@ -224,11 +224,11 @@ bool makeComparable(Value& value, XoType type, Arena& arena, uint32_t op) {
   value = flatten(value, arena);
   if (value.type == type || value.isNull()) return converts(value, type, arena);
   if (isText(value.type) && isNumber(type)) {
-    const auto read = op & kOpOrder ? convertValue : convertOperand;
+    const XoType whole = isInteger(type) ? SQL_NUMERIC : type;
     Value number;
-    if (read(value, isInteger(type) ? SQL_NUMERIC : type, arena, number) != Conversion::Done ||
-        number.isNull())
-      return incomparable(value, type);
+    const Conversion outcome = op & kOpOrder ? convertValue(value, whole, arena, number)
+                                             : convertOperand(value, whole, arena, number);
+    if (outcome != Conversion::Done || number.isNull()) return incomparable(value, type);
     value = number;
   }
   if (isInteger(type) && isNumber(value.type)) {

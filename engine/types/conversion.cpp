@@ -207,12 +207,14 @@ Conversion fromGivenText(std::string_view text, XoType type, Arena& arena, Value
   return word && std::isinf(*word) ? fromDouble(*word, type, result) : Conversion::BadText;
 }
 
-// A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account
-// 4539578763621486, must equal itself in a column of decimals.
-std::string_view textForDecimal(const Value& value, ShortText& buffer) {
+// A text shows 15 digits of a DOUBLE. Where these don't reach the last of the `places`, all count:
+// the account 4539578763621486 must equal itself among decimals, and 12345678901234.56 has cents.
+std::string_view textForDecimal(const Value& value, int places, ShortText& buffer) {
   const bool isReal = value.type == SQL_REAL;
   const double x = isFloating(value.type) ? value.floating() : 0;
-  if (!std::isfinite(x) || std::abs(x) < (isReal ? 1e7 : 1e15)) return formatValue(value, buffer);
+  if (!std::isfinite(x) ||
+      std::abs(x) < std::pow(10, (isReal ? kRealDigits : kDoubleDigits) - places))
+    return formatValue(value, buffer);
   char *const start = buffer.bytes, *const end = std::end(buffer.bytes);
   return {start,
           (isReal ? std::to_chars(start, end, static_cast<float>(x)) : std::to_chars(start, end, x))
@@ -231,7 +233,7 @@ double withoutError(const Value& number) {
              : x;
 }
 
-Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result) {
+Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result, int places) {
   const XoType from = value.type;
   const bool toPlainNumber = isInteger(type) || isFloating(type);
   if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
@@ -251,9 +253,9 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     return fromDateTime(*value.dateTime, from, type, arena, result);
   if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {
     ShortText buffer;
-    const Value text =
-        copyText(isDecimal(type) ? textForDecimal(value, buffer) : formatValue(value, buffer),
-                 SQL_VARCHAR, arena);
+    const Value text = copyText(
+        isDecimal(type) ? textForDecimal(value, places, buffer) : formatValue(value, buffer),
+        SQL_VARCHAR, arena);
     const Conversion outcome = fromText(text.text(), type, arena, result);
     if (isDecimal(type) && outcome == Conversion::Done) result = plainDecimal(result, arena);
     return outcome;
@@ -263,14 +265,14 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
 
 }  // namespace
 
-Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result) {
+Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result, int places) {
   if (value.type == type || type == XO_TYPE_ANY ||
       (value.kind == ValueKind::Array && isArray(type))) {
     result = value;
   } else if (value.isNull()) {
     result = Value::null(type);
   } else if (value.isLiteral() || value.kind == ValueKind::Chain) {
-    return fromLiteral(flatten(value, arena), type, arena, result);
+    return fromLiteral(flatten(value, arena), type, arena, result, places);
   } else {
     return Conversion::Unsupported;
   }
@@ -295,9 +297,10 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
   return isZero ? Conversion::Done : Conversion::BadText;
 }
 
-Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
+Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result,
+                             int places) {
   if (value.isNull() || !isText(value.type) || !isNumber(type))
-    return convertValue(value, type, arena, result);
+    return convertValue(value, type, arena, result, places);
   const NumberText read = readNumber(flatten(convert(value, SQL_VARCHAR, arena), arena).text());
   if (read.isWhole()) {
     const Conversion outcome = fromNumber(read.number, type, arena, result);
@@ -354,9 +357,9 @@ std::string_view adviceOn(const Value& given, XoType type) {
                                        : "";
 }
 
-Value convert(const Value& value, XoType type, Arena& arena) {
+Value convert(const Value& value, XoType type, Arena& arena, int places) {
   Value result;
-  const Conversion outcome = convertValue(value, type, arena, result);
+  const Conversion outcome = convertValue(value, type, arena, result, places);
   if (outcome == Conversion::Done) return result;
   if (isText(value.type) && outcome != Conversion::OutOfRange && getSqlTypeName(type))
     recordText(value, type);

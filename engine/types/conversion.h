@@ -34,8 +34,10 @@ enum class Conversion : uint8_t {
 // Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
 // changes nothing. Fractions are cut off toward zero. Of a text that is to be a number, the number
 // at its start counts (engine/types/number_text.h), and an empty one is NULL. Chains convert like
-// their joined pieces; a value of a long type that comes out may be a chain or a literal.
-Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
+// their joined pieces; a value of a long type that comes out may be a chain or a literal. A DOUBLE
+// becomes a decimal by its 15 digits, or by all if it needs more for `places` behind the point.
+Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result,
+                        int places = 0);
 
 // Converts narrow text that need not be terminated, as the text of a provider's column is. A result
 // of narrow text, decimal text or plain bytes points to `text` itself and so may be unterminated:
@@ -44,7 +46,8 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 
 // Converts a value that is to be kept, in a column or as a parameter. It is convertValue, but a
 // text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
-Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
+Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result,
+                             int places = 0);
 
 // The same for an operand of a comparison, an expression or a function: it must be all that the
 // text says. Beside an INTEGER, '19.99' isn't 19, and 'nan' is no number. An empty one is NULL.
@@ -63,7 +66,7 @@ void recordText(const Value& text, XoType type, std::string_view place = {},
 std::string_view adviceOn(const Value& given, XoType type);
 
 // Converts or fails, with the cause or else "Error converting value from type...".
-Value convert(const Value& value, XoType type, Arena& arena);
+Value convert(const Value& value, XoType type, Arena& arena, int places = 0);
 
 // The same, but a text isn't cut: '2024-01-02 10:00:00' is no DATE, nor a TIME.
 Value convertUncut(const Value& value, XoType type, Arena& arena);

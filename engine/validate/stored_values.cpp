@@ -89,7 +89,7 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
   if (value.isLiteral()) {
     Arena arena;
     Value converted;
-    Conversion outcome = convertForStoring(value, type, arena, converted);
+    Conversion outcome = convertForStoring(value, type, arena, converted, column.type.scale);
     if (outcome == Conversion::Done && hasPlaces) {
       converted = withPlaces(converted, column.type.scale, arena);
       if (!fitsDecimal(converted.text(), column.type.precision, column.type.scale))

@@ -124,12 +124,13 @@ Value Call::valueOf(const SqlValExp& expression) {
                                         : raw(found - node_.arguments.begin());
 }
 
-Value Call::converted(int i, XoType type) {
+Value Call::converted(int i, XoType type, int places) {
   const Value& value = raw(i);
   if (value.isLiteral() && (value.type == type || type == XO_TYPE_ANY)) return value;
   const SqlValExp& argument = *node_.arguments[i];
-  if (const Value* known = evaluator_.constantAs(argument, type)) return *known;
-  return flatten(convert(value, type, arena()), arena());
+  const bool isKnown = places <= 0 || argument.isLiteral();
+  if (const Value* known = isKnown ? evaluator_.constantAs(argument, type) : nullptr) return *known;
+  return flatten(convert(value, type, arena(), places), arena());
 }
 
 Value Call::argument(int i, XoType type) {

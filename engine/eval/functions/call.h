@@ -40,7 +40,7 @@ class Call {
 
   // The argument as it is, and converted. Whatever goes wrong is reported as it is.
   const Value& raw(int i);
-  Value converted(int i, XoType type);
+  Value converted(int i, XoType type, int places = 0);
   // The argument as the result of a function that chooses among its arguments.
   Value chosen(int i, XoType type) {
     return evaluator_.convertChosen(*node_.arguments[i], raw(i), type);

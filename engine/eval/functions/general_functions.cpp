@@ -52,7 +52,8 @@ Value converted(Call& call) {
   };
   const auto convert = [&] {
     const bool isWhole = isText(value.type) && isDecimal(type);
-    result = isWhole ? operandAs(value, type, call.arena()) : call.converted(0, type);
+    result =
+        isWhole ? operandAs(value, type, call.arena()) : call.converted(0, type, call.node().scale);
   };
   if (!succeedsQuietly(convert, isBadText)) failForText(call, value, type);
   return result;
