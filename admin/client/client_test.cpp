@@ -57,7 +57,10 @@ class Client : public testing::Test {
   static std::string enabledIn(const Entities& entries, const PROFGEN_CounterSet& set) {
     PROFGEN_Generator generator;
     PROFGEN_Profile_Load(generator, 0, entries);
-    return flagsOf(PROFGEN_CounterSet_FromProfile(generator, set));
+    std::string flags = flagsOf(PROFGEN_CounterSet_FromProfile(generator, set));
+    PROFGEN_Clear(generator);
+    EXPECT_TRUE(generator.actions.empty());
+    return flags;
   }
   static std::string flagsOf(const PROFGEN_CounterSet& set) {
     std::string flags;
@@ -100,6 +103,10 @@ TEST_F(Client, OneListDoesTheSameToAWorkingCopyAsToTheFile) {
   for (const int32_t type : {kBREM_ENTITY_SERVICE, kBREM_ENTITY_DATASOURCE})
     EXPECT_EQ(contentOf(all(copy, type)), contentOf(all(file, type)));
   EXPECT_STREQ(all(copy, kBREM_ENTITY_SERVICE).at(0).attributes.text(kUsers), "cleo");
+  AttributeList found;
+  EXPECT_EQ(BRADMCLT_Admin_Entity_FindKeyValues(file, nullptr, kBREM_ENTITY_SERVICE, one, found),
+            Success);
+  EXPECT_STREQ(found.text(kUsers), "cleo");
 
   Entities* none;
   EXPECT_EQ(BRADMCLT_Admin_Internal_GetList(copy, kBREM_ENTITY_UIDMAP, none), Failed);
@@ -119,6 +126,20 @@ TEST_F(Client, AListThatFailsHalfwayChangesAndDeliversNothing) {
   EXPECT_EQ(list.records()[2].resultCode, int32_t(EntityNotFound));
   EXPECT_THAT(BRADMCLT_Admin_GetErrors(file).at(0).parameter, testing::HasSubstr("Two"));
   EXPECT_TRUE(found.empty() && all(file, kBREM_ENTITY_SERVICE).empty());
+}
+
+TEST_F(Client, AMonitorTreeIsWalkedDownToAStatement) {
+  const svclayer::TreePointer tree = svclayer::makeTree();
+  TREE_Node* node = BRADMCLT_Tree_GetRoot(tree.get());
+  for (const char* name : {"Services", "One", "Sessions", "3", "Statements", "7", "Text"})
+    ASSERT_EQ(TREE_Node_Add(tree.get(), node, nullptr, name, &node), kTREE_OK);
+  EXPECT_EQ(BRADMCLT_Tree_FindStatement(tree.get(), {"One"}, 3, 7), node->parent);
+  EXPECT_EQ(BRADMCLT_Tree_FindStatementChild(tree.get(), {"One"}, 3, 7, "Text"), node);
+  EXPECT_EQ(BRADMCLT_Tree_FindStatementChild(tree.get(), {"One"}, 3, 8, "Text"), nullptr);
+
+  BRADMCLT_MonitorList list;
+  EXPECT_EQ(BRADMCLT_Monitor_QueryObject(file, &list, tree.get(), node), Success);
+  EXPECT_EQ(list.records().size(), 1u);
 }
 
 TEST_F(Client, HandlesRefuseWhatIsNotTheirs) {

@@ -132,7 +132,7 @@ Value DecimalForm::write(const Decimal& number, XoType type, Arena& arena) const
   if (places < 0) return number.toValue(type, arena);
   const Decimal result = number.fitted(places, rounding);
   if (tracing(TM_INFORMATION)) traceRounding(number, result, places);
-  return result.toValue(type, arena, places < kPlacesOfQuotient ? places : 0);
+  return result.toValue(type, arena, shownZeros(places));
 }
 
 void Sum::addAny(const Value& number) {

@@ -237,9 +237,9 @@ Value withPlaces(const Value& number, int scale, Arena& arena, Rounding rounding
 Value withZeros(const Value& number, int places, Arena& arena) {
   if (!isDecimal(number.type) || !number.isLiteral() || number.isNull() || places < 0)
     return number;
-  const bool isShown = places < kPlacesOfQuotient;
-  if (isShown && DecimalDigits(number.text()).places() == places) return number;
-  return Decimal::parse(number.text()).toValue(number.type, arena, isShown ? places : 0);
+  const int zeros = shownZeros(places);
+  if (zeros == places && DecimalDigits(number.text()).places() == places) return number;
+  return Decimal::parse(number.text()).toValue(number.type, arena, zeros);
 }
 
 Value convertNumericText(const Value& value, int scale, Arena& arena, Rounding rounding) {

@@ -19,6 +19,8 @@ enum class Rounding : uint8_t { HalfAwayFromZero, TowardZero, Up, Down };
 // So many have a quotient and an average. A computed number whose type has as many or more is
 // written without zeros at its end: nobody has asked for those.
 inline constexpr int kPlacesOfQuotient = 12;
+// The place up to which zeros are written.
+constexpr int shownZeros(int places) { return places < kPlacesOfQuotient ? places : 0; }
 
 // Every result keeps at most 38 digits, rounded half away from zero. More than 38 before the point
 // fail with "Numeric value out of range.".

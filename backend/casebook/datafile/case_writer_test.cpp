@@ -10,6 +10,7 @@
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/late_crypto.h"
 #include "platform/paths.h"
+#include "platform/write_lock.h"
 #include "stashroom/scrambler.h"
 #include "stashroom/temporary_folders.h"
 #include "tests/support/full_disk.h"
@@ -950,6 +951,13 @@ TEST_F(Writing, TheEncryptedStreamServesCallersOfItsOwn) {
   EXPECT_EQ(stream.Write("x", 1), 0u);
   EXPECT_EQ(stream.GetNameStr().GetU8(), path);
   EXPECT_FALSE(stream.Open(path.c_str(), "rb"));
+
+  platform::WriteLock another;
+  ASSERT_TRUE(another.take(path, false));
+  EXPECT_FALSE(CryptFileStream(name, password, "ab").Good());
+  EXPECT_TRUE(CryptFileStream(name, password, "rb").Good());
+  ASSERT_TRUE(another.keepReadersOut());
+  EXPECT_FALSE(CryptFileStream(name, password, "rb").Good());
 }
 
 }  // namespace

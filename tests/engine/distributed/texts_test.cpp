@@ -257,6 +257,11 @@ TEST_F(Sent, ATextIsSoughtInAnyCaseByAFewKeys) {
   EXPECT_THAT(found, ElementsAre("2"));
   EXPECT_THAT(textsDuring([&] { found = rows(join); }).back(), EndsWith(R"(FROM "c")"));
   EXPECT_THAT(found, ElementsAre("3"));
+  // So many that no text has room for them.
+  servers().execute("pg", {"DELETE FROM u WHERE k = 3",
+                           "INSERT INTO u SELECT 4, 'Name ' || i FROM generate_series(1, 9000) i"});
+  EXPECT_THAT(textsDuring([&] { found = rows(join); }).back(), EndsWith(R"(FROM "c")"));
+  EXPECT_THAT(found, ElementsAre("2"));
 }
 
 TEST_F(Sent, ATypeThatTheEngineLacksIsGroupedByItsDatabase) {

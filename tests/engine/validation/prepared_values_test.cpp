@@ -226,6 +226,20 @@ TEST(PreparedValues, AFreeMarkerKeepsAllDigits) {
   }
 }
 
+// No decimal holds them.
+TEST(PreparedValues, ASumTakesWhatAMarkerBrings) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  db.execute("INSERT INTO t VALUES (2)");
+  for (const auto& [given, sum] : {std::pair("1E300", "3E300"), {"0.1", "0.3"}}) {
+    support::Statement query(db, "SELECT COUNT(*) FROM t HAVING SUM(i * ?) = " + std::string(sum));
+    query.bind(0, given, LFDS_TYPE_DOUBLE);
+    query.execute();
+    EXPECT_THAT(query.rows(), testing::ElementsAre("2")) << given;
+  }
+}
+
 // Given digits are stored as they are, also through a choice, and change nothing beside them.
 TEST(PreparedValues, AChoiceStoresWhatIsGiven) {
   support::ScratchDatabase db;
