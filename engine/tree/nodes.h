@@ -107,7 +107,6 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   // From validation.
   SqlTableNode* table = nullptr;  // refers to the FROM table, the enclosing query's when correlated
   int32_t tableNumber = kNotSet;
-  int32_t tableProcessOrder = kNotSet;
   int32_t columnNumber = kNotSet;  // index in table->columns
   // ORDER BY: the select item that is meant. INSERT and UPDATE: the place in the list of targets.
   int32_t resultPosition = kNotSet;

@@ -50,7 +50,6 @@ void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, 
   reference.usage = usage;
   reference.table = &table;
   reference.tableNumber = table.number;
-  reference.tableProcessOrder = table.processOrder;
   reference.columnNumber = column.columnNumber;
   reference.type = column.type;
   reference.userData = column.userData;

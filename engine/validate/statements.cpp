@@ -287,10 +287,6 @@ void validateStatement(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root))
     if (item->column) storeAsGiven(tree, *item->column, *item->value);
   if (v.connection.distribution) requireClearMeaning(root);
-  // WHERE, with its subqueries, is bound before the order of the tables is known.
-  for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
-    if (column->table) column->tableProcessOrder = column->table->processOrder;
-  }
 }
 
 void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt) {

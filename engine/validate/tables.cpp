@@ -332,7 +332,6 @@ void getProcedureSchemaInfo(Validation& v, SqlProcCall& procedure) {
 void addColumn(XmTree& tree, SqlTableNode& table, SqlColNode* column) {
   column->parent = column->table = &table;
   column->tableNumber = table.number;
-  column->tableProcessOrder = table.processOrder;
   column->columnNumber = table.columns.size();
   if (table.joinType == SqlJoinType::kLeft) column->type.nullable = 1;
   table.columns.append(tree, column);
