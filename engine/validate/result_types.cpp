@@ -140,9 +140,7 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
     case SqlValType::kColumn: {
       const SqlColNode& column = *node.column;
       if (column.isStar()) return defaultType(tree, SQL_INTEGER, false);
-      SqlTypeInfo element = column.type;
-      // Another database has such a column only where it knows no sizes.
-      element.keepsPlaces |= element.code == SQL_DECIMAL && column.table && column.table->location;
+      SqlTypeInfo element = typeOfColumn(column);
       if (column.arrayIndex == kNotSet) return element;
       element.code = xo_get_element_type(element.code);
       return element;
@@ -426,6 +424,18 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlValExp& exp) {
   return withDigits(type, {whole, places});
 }
 
+SqlTypeInfo typeOfColumn(const SqlColNode& column) {
+  SqlTypeInfo type = column.type;
+  // Another database has such a column only where it knows no sizes.
+  type.keepsPlaces |= type.code == SQL_DECIMAL && column.table && column.table->location;
+  return type;
+}
+
+void keepDigitsFor(const SqlTypeInfo& type, SqlValExp& exp) {
+  const bool hasMorePlaces = type.keepsPlaces || type.scale > exp.operandPlaces;
+  if (isFloating(type.code) || (isDecimal(type.code) && hasMorePlaces)) exp.operandPlaces = kNotSet;
+}
+
 void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, exp)
@@ -435,6 +445,8 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
   exp.isExact = isDecimal(type.code) || type.exactPlaces != kNotSet;
   exp.operandPlaces = isDecimal(type.code) ? type.shownPlaces() : kNotSet;
   exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
+  if (exp.call && exp.call->function && exp.call->function->result == ResultIs::kConverted)
+    keepDigitsFor(type, *exp.call->arguments.front());
 }
 
 void setValueExpressionClass(SqlValExp& exp) {

@@ -35,6 +35,7 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
 // number goes into a column of decimals or text with the digits that were written.
 void storeAsGiven(XmTree& tree, const SqlColNode& column, SqlValExp& exp) {
   if (exp.setFunctions) return;
+  keepDigitsFor(typeOfColumn(column), exp);
   if (exp.holds(SqlValType::kLiteral)) {
     Arena arena;
     Value& value = exp.value->value;
