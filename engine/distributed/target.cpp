@@ -175,8 +175,9 @@ bool Target::canWriteOperand(SqlValExp& exp) {
 bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return true;
   const XoType type = exp.operandType;
-  if (SqlValExp operand = operandOf(exp); exp.setFunctions & kSetDistinct && isToRound(operand))
-    return false;
+  // Our own driver refuses a ROUND around a set function.
+  const bool roundsBefore = exp.setFunctions & kSetDistinct || dialect().isOurs;
+  if (SqlValExp operand = operandOf(exp); roundsBefore && isToRound(operand)) return false;
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
   if (exp.setFunctions == (kSetCount | kSetDistinct)) {
     SqlValExp operand = operandOf(exp);

@@ -23,7 +23,7 @@ KINDS = {int: VALUES[:2], Decimal: VALUES, float: VALUES, str: VALUES}
 COLUMNS = {"net": 2, "rate": 1, "total": 2, "people": 0, "days": None}  # the last is an INTEGER
 # Where the columns lie: the data source, the tables' schema, and the type of the amounts.
 SITES = {"store": ("notes", "", "NUMERIC"), "store, DECIMAL": ("notes", "", "DECIMAL"),
-         "pg": ("all", "pg.", "NUMERIC"), "maria": ("all", "maria.", "NUMERIC")}
+         "notes": ("all", "notes.", "NUMERIC"), "pg": ("all", "pg.", "NUMERIC"), "maria": ("all", "maria.", "NUMERIC")}
 
 
 def rounded(number, places=2):
