@@ -97,6 +97,18 @@ TEST(Decimal, IsFinishedWithThePlacesOfItsType) {
 }
 
 // Of a long sum the last digits give way, and one rounding remains.
+// Even where it lies by a last digit beside the middle of two.
+TEST(Decimal, BecomesTheNearestDouble) {
+  const std::string middle = "4503599627370497.5";
+  std::vector<std::string> numbers = {middle, middle + "0000000000000000000001",
+                                      "4503599627370497.4999999999999999999999", "-0." + kNines};
+  Arena arena;
+  for (int i = 3; i < 1000; ++i)
+    numbers.emplace_back((Decimal(1000) / Decimal(i)).toValue(SQL_NUMERIC, arena).text());
+  for (const std::string& number : numbers)
+    EXPECT_EQ(Decimal::parse(number).toDouble(), std::strtod(number.c_str(), nullptr)) << number;
+}
+
 TEST(Sum, HasRoomForAnyNumberOfThirds) {
   Arena arena;
   Sum sum;
