@@ -1,5 +1,7 @@
 #include "platform/write_lock.h"
 
+#include <sys/file.h>
+
 #include <cerrno>
 
 #include "platform/trusted_file.h"
@@ -29,9 +31,11 @@ bool WriteLock::take(const std::string& path, bool mayMake) {
   constexpr int kMostTries = 100;
   for (int tries = 0; tries < kMostTries; ++tries) {
     release();
-    const int flags = O_NONBLOCK | (mayMake ? O_CREAT : 0);
-    int descriptor = openToWrite(path, O_RDWR | flags);
-    if (descriptor < 0 && errno == EACCES) descriptor = openToWrite(path, O_WRONLY | flags);
+    int descriptor = openToWrite(path, O_RDWR | O_NONBLOCK);
+    if (descriptor < 0 && errno == EACCES) descriptor = openToWrite(path, O_WRONLY | O_NONBLOCK);
+    // Only now: with O_CREAT, Linux may refuse the file of another user in a folder like /tmp.
+    if (descriptor < 0 && errno == ENOENT && mayMake)
+      descriptor = openToWrite(path, O_RDWR | O_NONBLOCK | O_CREAT);
     if (descriptor < 0) return false;
     file_ = KeptFile(File(descriptor, {}));
     unshared_.emplace(descriptor);
@@ -53,6 +57,9 @@ void WriteLock::release() {
 bool WriteLock::change(short type, int first, int count) const {
   struct flock bytes = bytesAt(type, first, count);
   if (fcntl(descriptor(), F_OFD_SETLK, &bytes) == 0) return true;
+  // Some sandboxes know no such locks. This one keeps only writers apart.
+  if (errno == EINVAL)
+    return changeFileLock(descriptor(), type == F_UNLCK ? LOCK_UN : LOCK_EX | LOCK_NB);
   if (errno == EACCES) errno = EWOULDBLOCK;
   return false;
 }
