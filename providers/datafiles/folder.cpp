@@ -101,9 +101,9 @@ std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWa
   readEntries();
   for (const Table& entry : entries_) {
     if (!isWanted(entry.name.c_str()) || !look(entry)) continue;
-    // A file server lets go of a file that a client has open only when that has answered. All are
-    // asked before the first is read, so many cost no more time than one.
-    FileVersion::ofOpened(pathOf(entry));
+    // A file server lets go of a file that a client has open only when that has answered. All whose
+    // label will be read are asked for before the first is, so many cost no more time than one.
+    if (!known_[entry.fileName].label) FileVersion::ofOpened(pathOf(entry));
     if (!tables.empty() && sameName(tables.back().name.c_str(), entry.name.c_str()))
       tables.back().fileName.clear();
     else

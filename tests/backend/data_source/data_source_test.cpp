@@ -896,6 +896,28 @@ TEST_F(DataSource, ACorrelatedSubqueryDoesNotOpenItsFileForEachRow) {
   EXPECT_EQ(openFiles(), 0);
 }
 
+// On a file server each opening takes a while.
+TEST_F(DataSource, AListOpensOnlyFilesThatHaveChanged) {
+  for (const char* name : {"a.sav", "b.sav"}) writeNumbers(name, {1});
+  std::this_thread::sleep_for(kTimeToSettle);
+  Session session(connectString());
+  const auto list = [&] {
+    Statement tables(session);
+    tables(SQLTablesW(tables, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+    return tables.rows();
+  };
+  const std::string before = list();
+  writeNumbers("b.sav", {2});
+  const int watch = inotify_init1(IN_NONBLOCK);
+  ASSERT_GE(inotify_add_watch(watch, pathOf("a.sav").c_str(), IN_OPEN), 0);
+  const int changed = inotify_add_watch(watch, pathOf("b.sav").c_str(), IN_OPEN);
+  EXPECT_EQ(list(), before);
+  inotify_event events[9];  // one, as the same one after another are merged
+  EXPECT_EQ(read(watch, events, sizeof events), sizeof *events);
+  EXPECT_EQ(events->wd, changed);
+  close(watch);
+}
+
 TEST_F(DataSource, ACancelOrATimeOutEndsAScanThatFindsNothing) {
   writeNumbers("t.sav", std::vector<double>(100'000, 1));
   Session session(connectString());
