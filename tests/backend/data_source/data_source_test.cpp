@@ -958,6 +958,14 @@ TEST_F(DataSource, EightConnectionsReadThreeEncodingsAtOnce) {
   }
 }
 
+TEST_F(DataSource, CanBeOneOfMany) {
+  const auto command = [this](const std::string& name) {
+    return kMake + " "s + kDriver + " " + name + " " + folder.pathOf("setup") + " " + files;
+  };
+  const std::string others = "printf '[other%s]\\nNote=%0900d\\n' $(seq 800) >>$ODBCINI";
+  EXPECT_EQ(shell(command("first") + " && " + others + " && " + command("last")), "");
+}
+
 TEST_F(DataSource, AFolderThatIsSetUpForOthersIsRefusedUntilTheyMove) {
   EXPECT_EQ(make("setup", files), "");
   EXPECT_THAT(make("setup", ""), HasSubstr("is set up for"));
