@@ -9,7 +9,6 @@
 #include "admin/management/running_services.h"
 #include "admin/management/services.h"
 #include "platform/text.h"
-#include "svclayer/config/mechanisms.h"
 
 namespace admin {
 namespace {
@@ -176,11 +175,7 @@ Handler editEntity(ClaContext& context, Target target, ValueEdit::Kind kind) {
   return [&context, target, edit = readValueEdit(context, kind)] {
     target.edit(edit);
     if (edit.attribute != kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS) return;
-    const AttributeList attributes = target.attributes();
-    std::vector<std::string> mechanisms;
-    for (const BREM_Attr* each : valuesOf(attributes, edit.attribute))
-      mechanisms.emplace_back(BREM_Attr_GetString(each));
-    const std::string warning = svclayer::warningAbout(mechanisms);
+    const std::string warning = warningAboutMethods(target.attributes());
     if (!warning.empty()) context.warn(warning);
   };
 }

@@ -10,6 +10,7 @@
 #include "platform/accounts.h"
 #include "platform/file_status.h"
 #include "platform/text.h"
+#include "svclayer/config/mechanisms.h"
 #include "svclayer/config/service_names.h"
 #include "svclayer/config/service_places.h"
 
@@ -92,6 +93,13 @@ std::string hostOfOwnService(const AttributeList& service) {
   host = host.substr(0, host.rfind('.'));
   return host.empty() || host == "0.0.0.0" || host == "::" ? platform::hostName()
                                                            : std::string(host);
+}
+
+std::string warningAboutMethods(const AttributeList& service) {
+  std::vector<std::string> methods;
+  for (const BREM_Attr* method : valuesOf(service, kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS))
+    methods.emplace_back(BREM_Attr_GetString(method));
+  return svclayer::warningAbout(std::move(methods));
 }
 
 bool isSafeServiceName(std::string_view name) {

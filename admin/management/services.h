@@ -32,6 +32,9 @@ void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, in
 // its ServiceConnectInfo, or the machine's own name if that has none or stands for all addresses.
 std::string hostOfOwnService(const AttributeList& service);
 
+// What its administrator should know about the methods by which users get in; mostly nothing.
+std::string warningAboutMethods(const AttributeList& service);
+
 // Whether the name can be part of a file's name and of a filter. For a new service there are more
 // rules: svclayer/config/service_names.h.
 bool isSafeServiceName(std::string_view name);

@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "admin/management/services.h"
 #include "admin/snapin/nodes/attribute_row.h"
 #include "admin/snapin/nodes/facts_page.h"
 #include "admin/snapin/nodes/profile_node.h"
@@ -132,12 +133,17 @@ void InstanceNode::addAttribute() {
       instance_->reportRefusal(value->id);
   }
   refresh();
-  if (layout_ != Layout::kGrouped) return;
-  // The new row lies one level down: show it.
+  if (layout_ == Layout::kGrouped) showCategory(categoryOf((*values->begin())->id));
+  if (!values->find(kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS)) return;
+  const std::string warning = admin::warningAboutMethods(instance_->getCurrentAttributes());
+  if (!warning.empty()) showMessage(textOf(Text::kAddAttribute), fromUtf8(warning), Sign::kWarning);
+}
+
+// The rows of a grouped instance lie one level down.
+void InstanceNode::showCategory(const QString& name) {
   expand();
-  const QString itsCategory = categoryOf((*values->begin())->id);
-  const auto holdsRow = [&](InstanceNode& child) { return child.getDisplayName() == itsCategory; };
-  if (auto* child = findChild<InstanceNode>(*this, holdsRow)) child->select();
+  const auto hasName = [&](InstanceNode& child) { return child.getDisplayName() == name; };
+  if (auto* child = findChild<InstanceNode>(*this, hasName)) child->select();
 }
 
 void InstanceNode::createPropertyPages(IPropertySheetCallback& sheet) {

@@ -39,6 +39,7 @@ class InstanceNode : public ScopeNode {
   bool isPartOfInstance() const;
   QString categoryOf(uint32_t id) const;
   void addAttribute();
+  void showCategory(const QString& name);
   void refreshOtherFolders();
 
   const Layout layout_;

@@ -324,6 +324,13 @@ TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
                                "ServiceAuthMethods|String|Kerberos", "ServiceUserACL|String|anna",
                                "ServiceUserACL|String|carl", "ServiceUserGroupACL|String|staff",
                                "ServiceUserGroupACL|String|guests"));
+  act({"New", "Attribute"}, {{"New Attribute",
+                              [](QWidget& dialog) {
+                                pick(dialog, "attribute", "ServiceAuthMethods");
+                                pick(dialog, "choices", "integrated_os");
+                                click(dialog, "ok");
+                              }},
+                             box("Add Attribute", "integrated_os beside Kerberos")});
   go({"Local"});
   appendToModel("[damaged");
   act({"Start"}, {box("Start Local", "save first", "yes"), failure(""), box("Save", "not saved")});
