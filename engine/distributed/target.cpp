@@ -175,9 +175,9 @@ bool Target::canWriteOperand(SqlValExp& exp) {
 bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions & kSetCountAll) return true;
   const XoType type = exp.operandType;
-  // Our own driver refuses a ROUND around a set function.
-  const bool roundsBefore = exp.setFunctions & kSetDistinct || dialect().isOurs;
-  if (SqlValExp operand = operandOf(exp); roundsBefore && isToRound(operand)) return false;
+  // DISTINCT compares what has been rounded, and our own driver refuses a ROUND around a sum.
+  const bool isRoundedAfter = !(exp.setFunctions & kSetDistinct) && !dialect().isOurs;
+  if (SqlValExp operand = operandOf(exp); !isRoundedAfter && isToRound(operand)) return false;
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
   if (exp.setFunctions == (kSetCount | kSetDistinct)) {
     SqlValExp operand = operandOf(exp);

@@ -96,7 +96,6 @@ TEST(Decimal, IsFinishedWithThePlacesOfItsType) {
   }
 }
 
-// Of a long sum the last digits give way, and one rounding remains.
 // Even where it lies by a last digit beside the middle of two.
 TEST(Decimal, BecomesTheNearestDouble) {
   const std::string middle = "4503599627370497.5";
@@ -109,6 +108,7 @@ TEST(Decimal, BecomesTheNearestDouble) {
     EXPECT_EQ(Decimal::parse(number).toDouble(), std::strtod(number.c_str(), nullptr)) << number;
 }
 
+// Of a long sum the last digits give way, and one rounding remains.
 TEST(Sum, HasRoomForAnyNumberOfThirds) {
   Arena arena;
   Sum sum;

@@ -14,7 +14,8 @@ import pyodbc
 FORMULAS = [
     "net * 1.19", "net / 1.19", "net - net / 1.19", "net * (1 + rate / 100)", "net / (1 + rate / 100)",  # VAT
     "net * (1 - rate / 100)", "net * (100 - rate) * 0.01", "net - net * rate / 100",                     # discounts
-    "net * rate / 100 * days / 365", "net * (rate / 1200)", "net * (1 + rate / 100 / 12)",               # interest
+    "net * rate / 100 * days / 365", "net * (rate / 1200)",                                              # interest
+    "net * (1 + rate / 100 / 12)", "net * (1 + 0.045 / 12)",
     "net / days", "net / total", "net / total * 100", "people / 100000", "net * people / 100000"]        # shares
 WITH_PARAMETER = ["net * (1 + ? / 100)", "net * (100 - ?) * 0.01", "net * ? / 1200", "net + ? / 12", "net / ?",
                   "days / ?", "? / 100", "?"]
