@@ -424,13 +424,15 @@ double Decimal::toDouble() const {
     return static_cast<double>(static_cast<int64_t>(coefficient_)) /
            static_cast<double>(kPowers[-exponent_]);
   // Both are rounded to a long double, and so is their quotient, which is then off by less than
-  // `error`. Nearly always one double is the nearest to all that it may be.
+  // `error`. Nearly always one double is the nearest to all that it may be. A program may have set
+  // its processor to compute with fewer digits: then `error` is lost in the quotient.
   if (exponent_ <= 0 && exponent_ >= -kMaxDigits) {
     const long double quotient =
         static_cast<long double>(coefficient_) / static_cast<long double>(kPowers[-exponent_]);
     const long double error = quotient * 4 * std::numeric_limits<long double>::epsilon();
-    const auto nearest = static_cast<double>(quotient - error);
-    if (nearest == static_cast<double>(quotient + error)) return nearest;
+    const long double least = quotient - error;
+    const auto nearest = static_cast<double>(least);
+    if (least != quotient && nearest == static_cast<double>(quotient + error)) return nearest;
   }
   ShortText digits, exponent;
   const std::string_view parts[] = {digitsOf(magnitudeOf(coefficient_), digits),

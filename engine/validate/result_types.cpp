@@ -431,9 +431,22 @@ SqlTypeInfo typeOfColumn(const SqlColNode& column) {
   return type;
 }
 
+// Of 38 digits the last are errors: price / 12 * 6 would be 9.99499...98, and net - net / 3 * 3
+// would leave 1E-36. 24 places are sure for amounts of up to a trillion. Only where nothing is
+// subtracted does a DOUBLE take all digits, however small the number is, as it rounds the last ones
+// away.
 void keepDigitsFor(const SqlTypeInfo& type, SqlValExp& exp) {
-  const bool hasMorePlaces = type.keepsPlaces || type.scale > exp.operandPlaces;
-  if (isFloating(type.code) || (isDecimal(type.code) && hasMorePlaces)) exp.operandPlaces = kNotSet;
+  constexpr int kSurePlaces = 24;
+  const bool hasRoom =
+      isFloating(type.code) ||
+      (isDecimal(type.code) && (type.keepsPlaces || type.scale > exp.operandPlaces));
+  if (!hasRoom || exp.operandPlaces == kNotSet) return;
+  const auto isSum = [](const SqlValExp* part) {
+    return part->type == SqlExpType::kAdd || part->type == SqlExpType::kSub;
+  };
+  const bool takesAll = isFloating(type.code) &&
+                        std::ranges::none_of(nodesOf<SqlValExp>(&exp, Reach::kOwnStatement), isSum);
+  exp.operandPlaces = takesAll ? kNotSet : std::max(exp.operandPlaces, kSurePlaces);
 }
 
 void generateValueType(XmTree& tree, SqlValExp& exp) {

@@ -137,8 +137,8 @@ void takeSumAsNumber(const Validation& v, SqlValExp& exp);
 // ---- result_types.cpp
 
 SqlTypeInfo typeOfColumn(const SqlColNode& column);
-// Has a computed number, which is to become one of that type, go there with all its digits if the
-// type has more places than it. Elsewhere its own count: what is shown as 9.995 becomes 10.00.
+// Has a computed number, which is to become one of that type, go there with more digits than it
+// shows if the type has more places. Elsewhere its own count: 9.995 becomes 10.00.
 void keepDigitsFor(const SqlTypeInfo& type, SqlValExp& exp);
 // Both need the operands done.
 void generateValueType(XmTree& tree, SqlValExp& exp);

@@ -296,7 +296,7 @@ TEST_F(Advised, KnowsASlipByOneWord) {
            {"SELECT 2019_income FROM t", "in double quotes"},
            {"SELECT * FROM 2019_wave", "in double quotes"},
            {"CREATE TABLE n (a INT(11))", "takes no size"},
-           {"CREATE TABLE n (a TIMESTAMP WITHOUT TIME ZONE)", "leave WITHOUT TIME ZONE out"},
+           {"CREATE TABLE n (a TIMESTAMP WITHOUT TIME ZONE)", "Leave out WITHOUT TIME ZONE"},
            {"SELECT a FROM t WHERE name = “Ann”", "straight quotes"},
            {"SELECT * FROM wave-3", "in double quotes"},
            {"SELECT AVG(alter) FROM t", "in double quotes"},

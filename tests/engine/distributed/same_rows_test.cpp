@@ -510,9 +510,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   EXPECT_THAT(rows("SELECT 3 / 7.0 * cents * 1000 FROM prices"), ElementsAre("857.14285714285714"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
-  connection->execute("INSERT INTO prices (bare) SELECT cents / 7 FROM prices");
-  EXPECT_THAT(rows("SELECT CAST(bare AS DOUBLE) FROM prices WHERE cents IS NULL"),
-              ElementsAre("0.2857142857142857"));
+  for (const std::string item : {"cents / 7", "cents / 3 * 3"})
+    connection->execute("INSERT INTO prices (bare) SELECT " + item +
+                        " FROM prices WHERE cents = 2");
+  EXPECT_THAT(rows("SELECT bare FROM prices WHERE cents IS NULL ORDER BY 1"),
+              ElementsAre("0.285714285714285714285714", "2"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5' ORDER BY 1"),
               ElementsAre("NULL", "9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
