@@ -96,14 +96,16 @@ bool Folder::look(const Table& entry) {
   return true;
 }
 
-std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted) {
+std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted,
+                                bool toDescribe) {
   std::vector<Table> tables;
   readEntries();
   for (const Table& entry : entries_) {
     if (!isWanted(entry.name.c_str()) || !look(entry)) continue;
-    // A file server lets go of a file that a client has open only when that has answered. All whose
-    // label will be read are asked for before the first is, so many cost no more time than one.
-    if (!known_[entry.fileName].label) FileVersion::ofOpened(pathOf(entry));
+    // A file server lets go of a file that a client has open only when that has answered. All that
+    // will be read are asked for before the first is, so many cost no more time than one.
+    const Known& known = known_[entry.fileName];
+    if (toDescribe ? !known.description : !known.label) FileVersion::ofOpened(pathOf(entry));
     if (!tables.empty() && sameName(tables.back().name.c_str(), entry.name.c_str()))
       tables.back().fileName.clear();
     else

@@ -24,9 +24,10 @@ class Folder {
   Folder(std::string path, std::string oldEncoding)
       : path_(std::move(path)), oldEncoding_(std::move(oldEncoding)) {}
 
-  // The tables whose names are wanted. A name that two files share comes once, with an empty file
-  // name.
-  std::vector<Table> list(const std::function<bool(const char16_t*)>& isWanted);
+  // The tables whose names are wanted, for describing them or only for their labels. A name that
+  // two files share comes once, with an empty file name.
+  std::vector<Table> list(const std::function<bool(const char16_t*)>& isWanted,
+                          bool toDescribe = false);
   // A name only ever selects among the folder's entries. One that two files share is refused.
   std::optional<Table> find(const char16_t* spelling);
   // The same for describing, with the answer that this preparation has had before.

@@ -37,7 +37,8 @@ const char16_t* wantedColumn(DAM_OBJ search) {
 
 std::vector<Table> tablesFor(const SchemaRequest& request, const char16_t* wanted, Folder& folder) {
   if (!namesOneTable(request.search, wanted))
-    return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; });
+    return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; },
+                       request.kind == DAMOBJ_TYPE_COLUMN);
   std::optional<Table> table = folder.findFor(request.preparation, wanted);
   // The engine knows no other spelling than the one with which it asks.
   if (table && !sameName(table->name.c_str(), wanted)) table->name = wanted;

@@ -500,28 +500,36 @@ TEST_F(DataSource, ManyLeasedFilesAreWaitedForTogether) {
   const auto formerHandler = signal(SIGIO, SIG_IGN);
   constexpr const char* kNames[] = {"a.sav", "b.sav", "c.sav"};
   for (const char* name : kNames) writeNumbers(name, {1});
-  std::promise<bool> holdsAll;
-  // Gives none up before it has been asked for all. As another program, it has its own descriptors.
-  std::jthread server([&](const std::stop_token& end) {
-    std::vector<platform::File> holders;
-    bool holds = unshare(CLONE_FILES) == 0;
-    for (const char* name : kNames) {
-      holders.push_back(platform::File::open(pathOf(name)));
-      holds = holds && fcntl(holders.back().descriptor(), F_SETLEASE, F_WRLCK) == 0;
-    }
-    holdsAll.set_value(holds);
-    const auto isHeld = [](const platform::File& file) {
-      return fcntl(file.descriptor(), F_GETLEASE) == F_WRLCK;
-    };
-    while (std::ranges::any_of(holders, isHeld) && !end.stop_requested()) usleep(1000);
-  });
-  if (!holdsAll.get_future().get()) GTEST_SKIP() << "no leases here";
+  std::this_thread::sleep_for(kTimeToSettle);
   Session session(connectString());
-  Statement list(session);
-  list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
-  EXPECT_EQ(list.rows(),
-            "SCHEMA,LFUSER,a,TABLE,NULL;SCHEMA,LFUSER,b,TABLE,NULL;SCHEMA,LFUSER,c,TABLE,NULL");
-  server = {};
+  // The second time, only the labels are remembered.
+  for (const bool asksForColumns : {false, true}) {
+    std::promise<bool> holdsAll;
+    // Gives none up before it has been asked for all. As another program, it has its own
+    // descriptors.
+    const std::jthread server([&](const std::stop_token& end) {
+      std::vector<platform::File> holders;
+      bool holds = unshare(CLONE_FILES) == 0;
+      for (const char* name : kNames) {
+        holders.push_back(platform::File::open(pathOf(name)));
+        holds = holds && fcntl(holders.back().descriptor(), F_SETLEASE, F_WRLCK) == 0;
+      }
+      holdsAll.set_value(holds);
+      const auto isHeld = [](const platform::File& file) {
+        return fcntl(file.descriptor(), F_GETLEASE) == F_WRLCK;
+      };
+      while (std::ranges::any_of(holders, isHeld) && !end.stop_requested()) usleep(1000);
+    });
+    if (!holdsAll.get_future().get()) GTEST_SKIP() << "no leases here";
+    Statement list(session);
+    if (asksForColumns)
+      list(SQLColumnsW(list, nullptr, 0, nullptr, 0, Wide("_"), SQL_NTS, nullptr, 0));
+    else
+      list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+    const std::string found = list.rows();
+    for (const char* table : {"LFUSER,a,", "LFUSER,b,", "LFUSER,c,"})
+      EXPECT_THAT(found, HasSubstr(table)) << asksForColumns;
+  }
   signal(SIGIO, formerHandler);
 }
 
