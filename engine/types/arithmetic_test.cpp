@@ -1,6 +1,9 @@
 #include "engine/types/arithmetic.h"
 
 #include <gtest/gtest.h>
+#ifdef __x86_64__
+#include <fpu_control.h>
+#endif
 
 #include "engine/base/errors.h"
 #include "engine/types/conversion.h"
@@ -104,8 +107,20 @@ TEST(Decimal, BecomesTheNearestDouble) {
   Arena arena;
   for (int i = 3; i < 1000; ++i)
     numbers.emplace_back((Decimal(1000) / Decimal(i)).toValue(SQL_NUMERIC, arena).text());
-  for (const std::string& number : numbers)
-    EXPECT_EQ(Decimal::parse(number).toDouble(), std::strtod(number.c_str(), nullptr)) << number;
+  const auto expectNearest = [&] {
+    for (const std::string& number : numbers)
+      EXPECT_EQ(Decimal::parse(number).toDouble(), std::strtod(number.c_str(), nullptr)) << number;
+  };
+  expectNearest();
+#ifdef __x86_64__
+  // Some programs have the processor compute long doubles with fewer digits.
+  fpu_control_t usual, shorter;
+  _FPU_GETCW(usual);
+  shorter = (usual & ~_FPU_EXTENDED) | _FPU_DOUBLE;
+  _FPU_SETCW(shorter);
+  expectNearest();
+  _FPU_SETCW(usual);
+#endif
 }
 
 // Of a long sum the last digits give way, and one rounding remains.
